@@ -7,9 +7,9 @@ const fontsOf = (path) =>
 
 /** Modules that offer more than this repository calls: programs outside it build on them. */
 const FACES = [
-  'app/packages/engine-host/src/host.ts',
+  'app/packages/engine-host/src/stand-alone/host.ts',
   'app/src/documents/blocks.ts',
-  'app/src/main/brand-kit/index.ts',
+  'app/src/brand-kit/index.ts',
   'app/src/main/providers.ts',
   'app/src/renderer-app/src/i18n/catalogs.ts',
 ];
@@ -53,7 +53,7 @@ export default {
       typescript: { config: ['{.,browser-extension}/tsconfig.json'] },
       ignoreDependencies: [
         ...fontsOf('app/src/documents/font-files.json'),
-        ...fontsOf('app/src/main/brand-kit/font-shelf.json'),
+        ...fontsOf('app/src/base/brand/font-shelf.json'),
         // The pictures of the design styles are taken with every typeface that they name.
         '@fontsource-variable/geist-mono',
       ],

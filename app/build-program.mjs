@@ -3,8 +3,8 @@ import { readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { build } from 'esbuild';
 import { buildExtension } from './browser-extension/build.mjs';
+import { buildBrandFonts } from './src/base/brand/build-fonts.mjs';
 import { buildDocuments } from './src/documents/build.mjs';
-import { buildBrandFonts } from './src/main/brand-kit/build-fonts.mjs';
 import { buildPages } from './src/renderer/build.mjs';
 
 /** Some bundled libraries ask for Node's modules the old way. */

@@ -17,6 +17,8 @@ const servers = Object.entries(SERVERS).filter(([, entry]) => here(entry));
 
 export default {
   inputs: [
+    'app/src/base',
+    'app/src/brand-kit',
     'app/src/main',
     'app/src/preload',
     'app/src/servers',

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createEngineHost, type StandAloneHost } from '@agent-vantle/engine-host/host';
+import { createEngineHost, type StandAloneHost } from '@agent-vantle/engine-host';
 import { createControls, type ServiceControls } from '@agent-vantle/service/client';
 import { Agent, fetch as anyFetch } from 'undici';
 import { afterAll, beforeAll, expect, test } from 'vitest';

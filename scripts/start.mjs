@@ -1,5 +1,6 @@
 // `npm start`: installs what is missing, builds what changed, starts the local service and opens the application's window.
 import './service-settings.mjs';
+import { accessSync, constants, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { ensureAll } from './setup.mjs';
 
@@ -13,7 +14,14 @@ async function main() {
   const { virtualDisplay } = await import('./display.mjs');
   const { homeFolder, runningService, startApp, startService } = await import('./launch.mjs');
 
-  const data = join(homeFolder(), 'service');
+  const home = homeFolder();
+  try {
+    mkdirSync(home, { recursive: true, mode: 0o700 });
+    accessSync(home, constants.W_OK);
+  } catch (error) {
+    throw new Error(`Agent Vantle can't write to its folder ${home} (${error.code}). Make that folder writable, or name another one in AV_HOME.`);
+  }
+  const data = join(home, 'service');
   const ended = (child) =>
     new Promise((resolve, reject) => {
       child.once('exit', (code) => resolve(code ?? 1));

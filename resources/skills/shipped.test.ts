@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { deflateSync } from 'node:zlib';
 import { describe, expect, test } from 'vitest';
+import { parse } from '../../app/src/base/front-matter';
 import { inspectBuiltin } from '../../app/src/main/skills/builtin';
-import { parse } from '../../app/src/main/skills/front-matter';
 
 const skills = import.meta.dirname;
 const ids = readdirSync(skills).filter((id) => existsSync(join(skills, id, 'SKILL.md')));

@@ -9,8 +9,8 @@ import { fillFile } from '@agent-vantle/system/files';
 import { isClosed } from '@agent-vantle/system/own-folder';
 import { type Entry, getFileNameLowLevel, openPromise, type ZipFile } from 'yauzl';
 import { ZipFile as ZipWriter } from 'yazl';
-import { freeName } from '../main/free-name';
-import { placeIn } from '../main/write-into';
+import { freeName } from '../base/free-name';
+import { placeIn } from '../base/write-into';
 import { DocError, fillInProject, inside, makeFolderInProject, resolveRead, writeInProject } from './paths';
 import { windowsText } from './text-encoding';
 

@@ -3,8 +3,8 @@ import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, delimiter, extname, resolve } from 'node:path';
 import { isClosed } from '@agent-vantle/system/own-folder';
-import { insideFolder } from '../main/inside';
-import { fillInto, makeFolderIn, placeIn, writeInto } from '../main/write-into';
+import { insideFolder } from '../base/inside';
+import { fillInto, makeFolderIn, placeIn, writeInto } from '../base/write-into';
 import { editedCopy } from './edited-copy';
 
 /** A refusal written for the agent: its sentence is handed over as it stands. */

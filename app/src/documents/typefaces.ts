@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { create, type Font } from 'fontkit';
-import { readShelf } from '../main/brand-kit/fonts';
+import { readShelf } from '../base/brand/fonts';
 import { fontPath } from './fonts';
 import { resolveRead } from './paths';
 

@@ -5,7 +5,7 @@
 
 import { randomUUID } from 'node:crypto';
 import type { AppConfig, Appearance } from '@agent-vantle/contract';
-import { sha256 } from './digest';
+import { sha256 } from '../base/digest';
 import { responseBody } from './http-body';
 import type { Parts, Subsystem } from './subsystem';
 

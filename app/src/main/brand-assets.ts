@@ -4,20 +4,11 @@ import { readFile } from 'node:fs/promises';
 import { extname, join, relative, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Session } from 'electron';
-import { isFile, readable, writable } from './brand-kit/project-files';
+import type { BrandAnalyzeResult } from '../base/page-results';
+import { writeInto } from '../base/write-into';
+import { isFile, readable, writable } from '../brand-kit/project-files';
 import { guard } from './page-check/guard';
 import { openHiddenPage } from './page-check/hidden-page';
-import { writeInto } from './write-into';
-
-export interface BrandAnalyzeResult {
-  analysis: string;
-  preview: string | null;
-  /** The palette's picture as Base64 text of a JPEG. */
-  previewImage: string | null;
-  suggested: { primary: string; secondary: string[]; neutrals: string[] };
-  files: { file: string; role: 'logo' | 'image'; size?: [number, number]; low_res?: boolean; colours: string[] }[];
-  skipped: string[];
-}
 
 export type AnalyzeBrandAssets = (request: { dir?: unknown; out?: unknown }, projectFolder: string) => Promise<BrandAnalyzeResult>;
 
@@ -66,7 +57,7 @@ interface ReadPicture {
 
 export function createBrandAssets({ BrowserWindow, session }: BrandAssetsParts): AnalyzeBrandAssets {
   async function analyze({ dir, out }: { dir?: unknown; out?: unknown }, projectFolder: string): Promise<BrandAnalyzeResult> {
-    const { analyzePalettes, paletteFromRgba, paletteFromSvg, palettePreviewHtml } = await import('./brand-kit');
+    const { analyzePalettes, paletteFromRgba, paletteFromSvg, palettePreviewHtml } = await import('../brand-kit');
     const project = realpathSync(projectFolder);
     const shown = (path: string) => relative(project, path).split('\\').join('/');
 

@@ -1,10 +1,10 @@
 /** The settings store: `config.json`, read anew at every use, written as a patch over what is on disk. */
-import { copyFileSync, mkdirSync } from 'node:fs';
+import { accessSync, constants, copyFileSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { AppConfig, SettingsDamage } from '@agent-vantle/contract';
 import { isRecord } from '@agent-vantle/contract/reading';
-import { readKept, writeKept } from './atomic-file';
+import { readKept, writeKept } from '../base/atomic-file';
 import type { SecureKeys } from './secure-keys';
 
 export const SCHEMA_VERSION = 1;
@@ -28,6 +28,18 @@ const MIGRATIONS: Record<number, (record: Record<string, unknown>) => Record<str
 
 export function homeFolder(env: NodeJS.ProcessEnv = process.env): string {
   return env.AV_HOME || join(homedir(), '.agent-vantle');
+}
+
+/** One sentence when the application can't keep anything in its folder, so that it can't work at all. */
+export function homeProblem(home: string): string | null {
+  try {
+    mkdirSync(home, { recursive: true, mode: 0o700 });
+    accessSync(home, constants.W_OK);
+    return null;
+  } catch (error) {
+    const { code = 'unknown' } = error as NodeJS.ErrnoException;
+    return `Agent Vantle can't write to its folder ${home} (${code}). Make that folder writable, or name another one in the environment variable AV_HOME.`;
+  }
 }
 
 export function maskKey(key: string | null | undefined): string {

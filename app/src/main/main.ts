@@ -27,6 +27,7 @@ import {
   type Tray as TrayIcon,
   WebContentsView,
 } from 'electron';
+import { within } from '../base/time-limit';
 import { createDocuments } from '../documents/documents';
 import { createAccount } from './account';
 import { installAccountChannels } from './account-channels';
@@ -67,7 +68,6 @@ import { createSkills } from './skills';
 import { createSmoke } from './smoke';
 import { createStudy } from './study';
 import type { Parts, Subsystem } from './subsystem';
-import { within } from './time-limit';
 import { createUpdates } from './update';
 import { offerMove } from './update/applications-folder';
 import { createUsage } from './usage';

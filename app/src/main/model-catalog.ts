@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord } from '@agent-vantle/contract/reading';
-import { writeAtomic } from './atomic-file';
+import { writeAtomic } from '../base/atomic-file';
 import type { Config } from './config';
 import { getProvider, type ModelAvailability, type ModelEntry, type ModelProvider } from './providers';
 import type { RequestService } from './service-request';

@@ -3,7 +3,7 @@ import { type ChildProcess, execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { POWERSHELL, windowsProgram } from '@agent-vantle/system/programs';
-import { writeAtomic } from './atomic-file';
+import { writeAtomic } from '../base/atomic-file';
 
 interface Recorded {
   pid: number;

@@ -1,7 +1,8 @@
 /** The shell's own preferences, versions, and the words that the window keeps here. */
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { writeAtomic } from './atomic-file';
+import { messageOf } from '@agent-vantle/contract/reading';
+import { writeAtomic } from '../base/atomic-file';
 import type { Parts } from './subsystem';
 
 type PreferenceParts = Pick<Parts, 'requests' | 'app' | 'config' | 'notifications' | 'runtime' | 'shell' | 'openSettings'> & { engineTag: string };
@@ -37,9 +38,13 @@ export function installPreferenceChannels({ requests, app, config, notifications
 
   // The browser writes its local storage late: what a person typed must outlive its process.
   const draftsFile = join(config.HOME, 'drafts.json');
-  handle('drafts:keep', (kept) => {
-    writeAtomic(draftsFile, kept);
-    return { ok: true };
-  });
+  handle(
+    'drafts:keep',
+    (kept) => {
+      writeAtomic(draftsFile, kept);
+      return { ok: true };
+    },
+    (error) => ({ ok: false, error: messageOf(error) }),
+  );
   handle('drafts:kept', () => (existsSync(draftsFile) ? readFileSync(draftsFile, 'utf8') : ''));
 }

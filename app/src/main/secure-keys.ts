@@ -1,7 +1,7 @@
 /** The person's secrets, one a file, encrypted by the system's secret storage where there is one. */
 import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, rmSync, statSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
-import { writeAtomic } from './atomic-file';
+import { writeAtomic } from '../base/atomic-file';
 
 export interface SecretStorage {
   isEncryptionAvailable(): boolean;

@@ -5,7 +5,7 @@ import { isPosix } from '@agent-vantle/system/testing';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { createAttachments } from '../documents/attachments';
 import { createBootLog } from './boot-log';
-import { createConfig, maskKey } from './config';
+import { createConfig, homeProblem, maskKey } from './config';
 import { redact } from './redact';
 import { createSecureKeys, type SecretStorage } from './secure-keys';
 
@@ -73,6 +73,13 @@ describe('settings', () => {
     writeFileSync(config.CONFIG_FILE, '{"schemaVersion":7}');
     expect(config.write({ model: null }).schemaVersion).toBe(7);
   });
+});
+
+test('a folder that takes nothing is named before the start', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'av-home-'));
+  writeFileSync(join(folder, 'file'), '');
+  expect(homeProblem(join(folder, 'new', 'home'))).toBeNull();
+  expect(homeProblem(join(folder, 'file', 'home'))).toContain(join(folder, 'file', 'home'));
 });
 
 describe('keys', () => {

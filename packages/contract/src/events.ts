@@ -24,7 +24,8 @@ export interface EventData {
   'turn.delta': { messageId: string; kind: 'text' | 'reasoning'; ordinal: number; delta: string; from?: number };
   'turn.part': { messageId: string; part: Part };
   /** `withheld`: the words of this message aren't for the person until the turn has ended. */
-  'turn.step': { messageId: string; model: string | null; withheld?: true };
+  /** `continues`: with the text that the last answer broke off at its size limit. */
+  'turn.step': { messageId: string; model: string | null; withheld?: true; continues?: true };
   /** The answer is there, and the person may write on; whether the task is done is being looked at. */
   'turn.checking': Record<string, never>;
   'turn.completed': Record<string, never>;

@@ -321,11 +321,6 @@ export const HOST_CHANNELS = {
     [untouched],
     NO_CATALOG,
   ),
-  'catalog:shareSkill': asked<(request: CatalogBasis & { name: string }) => Outcome<CatalogView & { result: ChangeAnswer }>>()(
-    'catalogShareSkill',
-    [untouched],
-    NO_CATALOG,
-  ),
   'catalog:resolve': asked<(request: CatalogBasis & { itemId: string; choice: 'local' | 'remote' }) => Outcome<CatalogView & { result: ChangeAnswer }>>()(
     'catalogResolve',
     [untouched],

@@ -51,6 +51,7 @@ export const RELAY_SENTENCES = {
 
 /** The sentences of failed engine calls; the window translates exactly these. */
 export const HOST_ERRORS = {
+  noSpace: 'There is no space left on the disk. Free some, then try again.',
   diskFull: 'The disk is full, so not every file could be put back. Free some space, then undo again.',
   starting: 'Agent Vantle is still starting. Try again in a few seconds.',
   restarting: 'Agent Vantle is restarting its assistant. Try again in a few seconds.',

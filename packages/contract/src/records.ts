@@ -112,12 +112,14 @@ export interface AssistantMessage {
   changed?: string[];
   /** The person has this answer, whatever work follows it. */
   stands?: true;
+  /** Its text goes on where the one before was cut off. */
+  continues?: true;
 }
 
 export interface SystemMessage {
   id: string;
   role: 'system';
-  /** `undone`: turns that were taken back, and can be brought back; `text` is what the person had asked first. */
+  /** `undone`: turns that were taken back, and can be brought back; `text` is what the person had asked first, of a failure its cause. */
   kind: 'compaction' | 'failed' | 'interrupted' | 'undone';
   /** Nobody stopped it: the engine ended in the middle. */
   cutOff?: true;
@@ -321,12 +323,15 @@ export type Switch = keyof typeof SWITCHES;
 /** Its name in the settings file. */
 export type SwitchKey<Name extends Switch = Switch> = `vantle${Capitalize<Name>}`;
 
-/** Settings with a few choices, of which the first holds until a person takes another; `key` is the name in the settings file. */
+/**
+ * Settings with a few choices, of which the first holds until a person takes another; `key` is the name in the settings file.
+ * `forHost`: the agent's host has the choice among its settings, under the row's name.
+ */
 export const CHOICES = {
-  mode: { key: 'vantleMode', of: ['auto', 'manual'] },
-  approval: { key: 'vantleApproval', of: ['ask', 'edit', 'full'] },
-  textSize: { key: 'textSize', of: ['small', 'medium', 'large'] },
-  agentsMode: { key: 'vantleAgentsMode', of: ['single', 'team'] },
+  mode: { key: 'vantleMode', of: ['auto', 'manual'], forHost: true },
+  approval: { key: 'vantleApproval', of: ['ask', 'edit', 'full'], forHost: true },
+  textSize: { key: 'textSize', of: ['small', 'medium', 'large'], forHost: false },
+  agentsMode: { key: 'vantleAgentsMode', of: ['single', 'team'], forHost: true },
 } as const;
 type ChoiceRows = typeof CHOICES;
 export type Choices = { [Name in keyof ChoiceRows]: ChoiceRows[Name]['of'][number] };

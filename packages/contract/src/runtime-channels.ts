@@ -60,6 +60,8 @@ export interface Undone {
   lost?: string[];
   /** Left as they are: somebody went on with them, or they may have been moved here from elsewhere. */
   stayed?: string[];
+  /** Changed by an earlier version of the application, whose records are no longer read: they stay. */
+  older?: string[];
   /** Newer versions of the person's own, and the names these are kept under. */
   asides?: { file: string; name: string }[];
   /** The agent committed something, and a repository's history is never rolled back. */

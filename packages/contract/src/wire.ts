@@ -180,6 +180,7 @@ export type WireMessage =
       tokens?: WireTokens;
       snapshot?: { files?: string[] };
       standing?: Standing;
+      continues?: true;
       time: { created: number; completed?: number };
     }
   | { id: string; type: 'compaction'; summary?: string; time: { created: number } }
@@ -272,7 +273,7 @@ export type EngineFrame =
   | Of<'session.execution.succeeded', object>
   | Of<'session.execution.failed', { error: WireError }>
   | Of<'session.execution.interrupted', { reason: string }>
-  | Of<'session.step.started', Step & { model: { id: string }; standing?: Standing }>
+  | Of<'session.step.started', Step & { model: { id: string }; standing?: Standing; continues?: true }>
   | Of<'session.step.ended', Step & { files?: string[] }>
   | Of<'session.step.failed', Step & { error: WireError }>
   | Of<'session.retry.scheduled', { attempt: number; at: number; delay: number; error: WireError }>

@@ -14,6 +14,7 @@ import {
   type Word,
 } from 'unbash';
 import { type Known, possible, runWithin, SIGNS, TOKEN, textOf, UNKNOWN, Unreadable, unique, type Values, wordsOf } from './expand';
+import { foundBy, printed } from './printed';
 import { programName } from './read';
 
 export interface World {
@@ -74,44 +75,9 @@ const MOST_STEPS = 5000;
 const OWN_VARIABLE = /^(?:BASH\w*|DIRSTACK|FUNCNAME|PS\d|SHELLOPTS|OLDPWD|MAPFILE|REPLY|COPROC|READLINE\w*|COMP_\w+)$/;
 const NUMBER = /^(?:[?$#!-]|RANDOM|SRANDOM|SECONDS|LINENO|U?ID|EUID|PPID|EPOCH\w+|SHLVL|OPTIND|COLUMNS|LINES|HOSTNAME|HOSTTYPE|MACHTYPE|OSTYPE|PIPESTATUS)$/;
 
-/** What they print names no place: numbers, dates, sums. */
-const COUNTERS = new Set('date expr hostname id lsof nproc pgrep seq tty uname uuidgen wc whoami'.split(' '));
-/** They print what stands in the folders that they are given. */
-const LISTERS = new Set('fd fdfind find ls rg'.split(' '));
-/** They pass on some of the lines that they are given. */
-const SIEVES = new Set('egrep fgrep grep head sort tail tee uniq'.split(' '));
-const SILENT = new Set('. : [ [[ cd export false mkdir read set source sleep test touch true unset wait'.split(' '));
 const DECLARERS = new Set('declare export local readonly typeset'.split(' '));
 /** They run the command that follows them. */
 const CARRIERS = new Set('builtin command exec nohup time xargs'.split(' '));
-/** Names of commits and branches; git lets none climb. */
-const GIT_NAMES = /^(?:branch|describe|merge-base|rev-list|rev-parse|symbolic-ref)$/;
-const GIT_LISTS = /^(?:diff|grep|ls-files|ls-tree)$/;
-
-const LISTED: Values = ['*'];
-/** Names in one folder, none of them hidden or "..", and no text that a shell could run. */
-const ONE_LEVEL = /^(?!\.)[\w.-]*\*[\w.-]*$/;
-/** Signs for "tr" to put in place of others that make no way out of a name. */
-const PLAIN_SIGNS = /^(?:a-z|A-Z|0-9|\[:(?:lower|upper):\]|[\w ])+-?$/;
-/** An order to "sed" that puts plain signs into a name, so that it is neither empty nor ".." afterwards. */
-const PLAIN_CHANGE = /^s([^\w\s])(?:(?!\1|\\).)+\1[\w-]+\1[gI\d]*$/;
-
-/** The names that "find" looks for. */
-export const soughtNames = (rest: Values): Values =>
-  rest.filter((_, index) => /^-i?name$/.test(rest[index - 1] ?? '') && !/^(?:!|-not)$/.test(rest[index - 2] ?? ''));
-
-/**
- * What "find" prints, as a pattern: from any folder below, by the name that was looked for. It goes through no link, but names
- * them; "***" stands for folders below where none of those is named.
- */
-function foundBy(rest: Values): Values {
-  const type = rest.indexOf('-type');
-  const kind = type < 0 ? '' : (rest[type + 1] ?? '');
-  const names = soughtNames(rest);
-  const starts = rest.slice(0, rest.findIndex((word) => word.startsWith('-')) >>> 0);
-  const name = (!rest.includes('-o') && names[0]) || '*';
-  return (starts.length ? starts : ['.']).map((start) => `${SIGNS.test(start) ? '.' : start}/${kind === 'f' ? '***' : '**'}/${name}${kind === 'd' ? '/' : ''}`);
-}
 
 const MOST_FOLDERS = 12;
 const few = (folders: Values): Values => (new Set(folders).size > MOST_FOLDERS || folders.includes(UNKNOWN) ? [UNKNOWN] : [...new Set(folders)]);
@@ -144,6 +110,11 @@ const isSame = (a: State, b: State) =>
     b.folders.every((folder) => a.folders.some((known) => folder === known || folder.startsWith(`${known}/`))) &&
     a.variables.size === b.variables.size &&
     [...a.variables].every(([name, values]) => sameValues(values, b.variables.get(name) ?? [])));
+
+const withVariables = (state: State, entries: readonly (readonly [string, Values])[]): State => ({
+  ...state,
+  variables: new Map([...state.variables, ...entries]),
+});
 
 /** All commands that a text may run; null where it can't be read. */
 export function followCommand(text: string, world: World): Step[] | null {
@@ -269,76 +240,6 @@ export function followCommand(text: string, world: World): Step[] | null {
     return { ok: { ...state, folders: few(found) }, failed: mayFail || targets.includes(UNKNOWN) ? state : null, output: [] };
   }
 
-  /** What the command prints, as far as that can lead anywhere. */
-  function printed(words: Values, programs: number, input: Values, state: State): Values {
-    const name = programName(words[0] ?? '');
-    const rest = words.slice(1);
-    const options = rest.filter((word) => word.startsWith('-'));
-    const others = rest.filter((word) => !word.startsWith('-'));
-    if (programs !== 1) return [UNKNOWN];
-    if (SILENT.has(name)) return [];
-    // Some print the name of what they were given, too.
-    if (COUNTERS.has(name)) return name === 'wc' ? [TOKEN, ...others] : [TOKEN];
-    if (LISTERS.has(name))
-      return rest.some((word) => /^-(?:printf|exec)|^--?(?:format|replace|r$)/.test(word))
-        ? [UNKNOWN]
-        : name === 'ls' && options.some((word) => /^-\w*[af]/.test(word))
-          ? [UNKNOWN]
-          : name === 'find'
-            ? foundBy(rest)
-            : [...LISTED, ...others];
-    if (SIEVES.has(name)) {
-      const lists = /grep$/.test(name) && options.some((word) => /^-\w*[lLc]|^--(?:files|count)/.test(word));
-      const places = options.some((word) => /^-\w*[ef]|^--(?:reg|file)/.test(word)) ? others : others.slice(1);
-      return lists ? [...LISTED, ...places] : input.length && others.length <= (/grep$/.test(name) ? 1 : 0) ? input : [UNKNOWN];
-    }
-    switch (name) {
-      case 'pwd':
-        return state.folders;
-      case 'echo':
-        return rest.some((word) => /^-\w*e/.test(word)) ? [UNKNOWN] : [rest.filter((word) => !/^-[neE]+$/.test(word)).join(' ')];
-      case 'printf': {
-        const [format = '', ...values] = rest;
-        if (/^(?:%s(?:\\n)?|[^%\\]*)$/.test(format)) return format.startsWith('%s') ? [values.join(format.endsWith('n') ? '\n' : '')] : [format];
-        return /^(?!\.)(?:%0?\d*d|[\w.-])+$/.test(format) ? [format.replace(/%\d*d/g, '*')] : [UNKNOWN];
-      }
-      case 'stat':
-        return /^-c %[sWwXxYyZz] /.test(rest.join(' ')) ? [TOKEN] : [UNKNOWN];
-      case 'cut':
-        return input.length && input.every((value) => value === TOKEN) && rest.every((word) => /^-[cdf]/.test(word)) ? input : [UNKNOWN];
-      case 'cat':
-        return others.length ? [UNKNOWN] : input;
-      case 'tr':
-        return rest.length === 2 && !options.length && PLAIN_SIGNS.test(rest[1]!) && input.length && input.every((name) => ONE_LEVEL.test(name))
-          ? LISTED
-          : [UNKNOWN];
-      case 'sed':
-        return rest.length === 1 && PLAIN_CHANGE.test(rest[0]!) && input.length && input.every((name) => ONE_LEVEL.test(name)) ? LISTED : [UNKNOWN];
-      case 'docker':
-        return /^(?:compose )?ps -[aq]*q(?:$|f? )/.test(rest.join(' ')) && !rest.some((word) => word.startsWith('--format')) ? [TOKEN] : [UNKNOWN];
-      case 'dirname':
-        return others.map((word) => word.replace(/(?!^)\/+$/, '')).map((word) => (word.includes('/') ? word.replace(/\/+[^/]*$/, '') || '/' : '.'));
-      case 'basename':
-        return others.slice(0, 1).map((word) => word.replace(/\/+$/, '').replace(/^.*\//s, ''));
-      case 'which':
-      case 'command':
-        return others;
-      case 'mktemp':
-        return others.length || options.length > 1 ? [UNKNOWN] : [TOKEN];
-      case 'git': {
-        const command = others[0] ?? '';
-        if (rest.join(' ') === 'rev-parse --show-toplevel') return state.folders.map((folder) => world.repository(folder) ?? UNKNOWN);
-        if (GIT_LISTS.test(command))
-          return rest.some((word) => /^--(?:name-only|others|modified|cached)|^-l$/.test(word)) || command === 'ls-files' ? LISTED : [UNKNOWN];
-        return GIT_NAMES.test(command) && !rest.some((word) => /^--(?!short|abbrev|show-current|count|tags|always|verify|contains|all|list)/.test(word))
-          ? [TOKEN]
-          : [UNKNOWN];
-      }
-      default:
-        return [UNKNOWN];
-    }
-  }
-
   function visitCommand(node: CommandSyntax, start: State, frame: Frame): Outcome {
     const read = reader(start, frame);
     const written = node.name ? [node.name, ...node.args] : [];
@@ -367,24 +268,49 @@ export function followCommand(text: string, world: World): Step[] | null {
     return carryOut(words, programs, input, { ...state, variables: new Map(state.variables).set('_', [words.at(-1) ?? '']) }, read.state(), frame);
   }
 
+  /** A function that the text itself defines, with its words. */
+  function callFunction(body: SyntaxNode, rest: Values, input: Values, state: State, frame: Frame): Outcome {
+    if (frame.depth > DEEPEST) throw new Unreadable();
+    const given = [...rest.map((_, index) => [String(index + 1), rest.slice(index)] as const), ['@', rest] as const, ['*', rest] as const];
+    const { ok, failed, output } = visit(body, withVariables(state, given), { ...frame, input, depth: frame.depth + 1 });
+    // Its words are gone when it is done.
+    const isOwn = ([key]: readonly [string, Values]) => /^[\d@*]/.test(key);
+    const back = (after: State | null) =>
+      after && { ...after, variables: new Map([...[...after.variables].filter((each) => !isOwn(each)), ...[...state.variables].filter(isOwn)]) };
+    return { ok: back(ok), failed: back(failed), output };
+  }
+
+  /** Answers what a shell prints that is started for a text. */
+  function runShell(rest: Values, input: Values, inner: State, frame: Frame): Values {
+    const flag = rest.findIndex((word) => /^-\w*c$/.test(word));
+    const texts = flag >= 0 ? rest.slice(flag + 1).filter((word, index) => !index || /\s/.test(word)) : rest.some((word) => !word.startsWith('-')) ? [] : input;
+    const given = flag < 0 ? [] : rest.slice(flag + 2).map((word, index) => [String(index), [word]] as const);
+    const child = { ...inner, variables: new Map([...inner.variables, ...given, ['@', rest.slice(flag + 3)] as const]) };
+    const outputs = texts.filter((each) => each !== UNKNOWN).map((each) => visitText(each, child, { ...frame, isAlone: false }).output);
+    return outputs.length === 1 ? outputs[0]! : [UNKNOWN];
+  }
+
+  /** The commands that "find" starts for what it finds. */
+  function startForFound(rest: Values, state: State, inner: State, frame: Frame): void {
+    for (const [index, word] of rest.entries()) {
+      if (!/^-(?:exec|ok)/.test(word)) continue;
+      const end = rest.findIndex((each, at) => at > index && (each === ';' || each === '+'));
+      const started = rest.slice(index + 1, end < 0 ? undefined : end);
+      const named = started.flatMap((each) => foundBy(rest).map((found) => each.replaceAll('{}', () => found)));
+      note({ words: named, programs: 1, folders: state.folders, files: [], written: [], input: [], isAlone: false });
+      carryOut(named, 1, [], state, inner, { ...frame, isAlone: false, depth: frame.depth + 1 });
+    }
+  }
+
   function carryOut(words: Values, programs: number, input: Values, state: State, inner: State, frame: Frame): Outcome {
     const both = (next: State, output: Values = []): Outcome => ({ ok: next, failed: next, output });
     const name = programName(words[0] ?? '');
     const rest = words.slice(1);
-    const withVariables = (entries: readonly (readonly [string, Values])[]) => ({ ...state, variables: new Map([...state.variables, ...entries]) });
+    const places = { folders: state.folders, repository: (folder: string) => world.repository(folder) };
     // "$(<file)" is what stands in the file.
     if (!words.length) return both(state, input);
     const body = functions.get(name);
-    if (body) {
-      if (frame.depth > DEEPEST) throw new Unreadable();
-      const given = [...rest.map((_, index) => [String(index + 1), rest.slice(index)] as const), ['@', rest] as const, ['*', rest] as const];
-      const { ok, failed, output } = visit(body, withVariables(given), { ...frame, input, depth: frame.depth + 1 });
-      // Its words are gone when it is done.
-      const isOwn = ([key]: readonly [string, Values]) => /^[\d@*]/.test(key);
-      const back = (after: State | null) =>
-        after && { ...after, variables: new Map([...[...after.variables].filter((each) => !isOwn(each)), ...[...state.variables].filter(isOwn)]) };
-      return { ok: back(ok), failed: back(failed), output };
-    }
+    if (body) return callFunction(body, rest, input, state, frame);
     if (programs > 1) {
       // Any of them may be the program; the rest are its words.
       const ways = Array.from({ length: programs }, (_, index) => carryOut(words.slice(index), 1, input, state, inner, frame));
@@ -395,25 +321,8 @@ export function followCommand(text: string, world: World): Step[] | null {
       // A script of the project, which may be run as well.
       return given === UNKNOWN ? both({ ...state, isSourced: true }, [UNKNOWN]) : visitText(given, state, frame);
     }
-    if (SHELLS.has(name)) {
-      const flag = rest.findIndex((word) => /^-\w*c$/.test(word));
-      const texts =
-        flag >= 0 ? rest.slice(flag + 1).filter((word, index) => !index || /\s/.test(word)) : rest.some((word) => !word.startsWith('-')) ? [] : input;
-      const given = flag < 0 ? [] : rest.slice(flag + 2).map((word, index) => [String(index), [word]] as const);
-      const child = { ...inner, variables: new Map([...inner.variables, ...given, ['@', rest.slice(flag + 3)] as const]) };
-      const outputs = texts.filter((each) => each !== UNKNOWN).map((each) => visitText(each, child, { ...frame, isAlone: false }).output);
-      return both(state, outputs.length === 1 ? outputs[0] : [UNKNOWN]);
-    }
-    if (name === 'find') {
-      for (const [index, word] of rest.entries()) {
-        if (!/^-(?:exec|ok)/.test(word)) continue;
-        const end = rest.findIndex((each, at) => at > index && (each === ';' || each === '+'));
-        const started = rest.slice(index + 1, end < 0 ? undefined : end);
-        const named = started.flatMap((each) => foundBy(rest).map((found) => each.replaceAll('{}', () => found)));
-        note({ words: named, programs: 1, folders: state.folders, files: [], written: [], input: [], isAlone: false });
-        carryOut(named, 1, [], state, inner, { ...frame, isAlone: false, depth: frame.depth + 1 });
-      }
-    }
+    if (SHELLS.has(name)) return both(state, runShell(rest, input, inner, frame));
+    if (name === 'find') startForFound(rest, state, inner, frame);
     if (CARRIERS.has(name) && !(name === 'command' && /^-[vV]/.test(rest[0] ?? ''))) {
       const at = rest.findIndex((word) => !word.startsWith('-'));
       const carried = [
@@ -432,7 +341,7 @@ export function followCommand(text: string, world: World): Step[] | null {
         const found = /^(\w+)\+?=(.*)$/s.exec(word);
         return found ? [[found[1]!, [found[2]!]] as const] : [];
       });
-      return both(withVariables(entries));
+      return both(withVariables(state, entries));
     }
     switch (name) {
       case 'cd':
@@ -452,7 +361,12 @@ export function followCommand(text: string, world: World): Step[] | null {
       case 'mv':
         return both({ ...state, isMoved: true }, []);
       case 'unset':
-        return both(withVariables(rest.map((each) => [each, ['']] as const)));
+        return both(
+          withVariables(
+            state,
+            rest.map((each) => [each, ['']] as const),
+          ),
+        );
       case 'read':
       case 'mapfile':
       case 'readarray':
@@ -460,6 +374,7 @@ export function followCommand(text: string, world: World): Step[] | null {
         const names = rest.filter((word) => /^[A-Za-z_]\w*$/.test(word));
         return both(
           withVariables(
+            state,
             (names.length ? names : ['REPLY']).map((each) => [each, input.length ? input.flatMap((value) => [value, ...value.split(/\s+/)]) : ['']] as const),
           ),
         );
@@ -467,7 +382,7 @@ export function followCommand(text: string, world: World): Step[] | null {
       case 'set': {
         const at = rest.indexOf('--');
         const given = at < 0 ? [] : rest.slice(at + 1);
-        return both(given.length ? withVariables([['@', given], ['*', given], ...given.map((_, index) => [String(index + 1), given] as const)]) : state);
+        return both(given.length ? withVariables(state, [['@', given], ['*', given], ...given.map((_, index) => [String(index + 1), given] as const)]) : state);
       }
       case '.':
       case 'source':
@@ -477,8 +392,8 @@ export function followCommand(text: string, world: World): Step[] | null {
         return both(state);
     }
     const to = name === 'printf' && rest[0] === '-v' ? rest[1] : undefined;
-    if (to) return both(withVariables([[to, printed(['printf', ...rest.slice(2)], 1, input, state)]]));
-    return both(state, printed(words, programs, input, state));
+    if (to) return both(withVariables(state, [[to, printed(['printf', ...rest.slice(2)], 1, input, places)]]));
+    return both(state, printed(words, programs, input, places));
   }
 
   function visit(node: SyntaxNode, state: State, frame: Frame): Outcome {

@@ -3,8 +3,9 @@
  * application's approval rules read commands here: where two readers differ, something runs that neither meant.
  */
 export { TOKEN, UNKNOWN } from './expand';
-export { followCommand, type Step, soughtNames } from './follow';
+export { followCommand, type Step } from './follow';
 export { lookIn } from './looks';
 export { losesForGood } from './losses';
+export { soughtNames } from './printed';
 export { programName, readCommand, type ShellCommand } from './read';
 export { followWindowsCommand, plainWindowsName } from './windows';

@@ -74,6 +74,8 @@ export interface AssistantRow {
   at?: number;
   /** An answer that keeps its place, although work follows it. */
   stands?: true;
+  /** Goes on in the middle of the text before it. */
+  continues?: true;
 }
 
 export interface ReasoningRow {

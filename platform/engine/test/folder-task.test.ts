@@ -360,3 +360,16 @@ it('says so when the agent wrote a file outside the folder', async () => {
   }
   rmSync(outside, { recursive: true });
 });
+
+it('names what an earlier version changed, which nobody can take back', async () => {
+  const chat = await bench.newChat();
+  bench.model.say({ calls: [{ name: 'write', input: { filePath: 'old.txt', content: 'agent' } }] }, { text: 'Done.' });
+  await bench.ask(chat, 'Write');
+  await bench.restart('SIGTERM', () => {
+    const log = join(bench.data, 'data', 'engine.db', 'chats', `${chat}.jsonl`);
+    writeFileSync(log, readFileSync(log, 'utf8').replace(/"from":\d+,"to":\d+/g, '"from":"a1","to":"b2"'));
+  });
+  const [message] = await bench.messages(chat);
+  const { body } = await bench.call('POST', `/api/session/${chat}/revert/preview`, { messageID: message!.id });
+  expect(body).toMatchObject({ files: [], stayed: [], older: ['old.txt'], unrecorded: false });
+});

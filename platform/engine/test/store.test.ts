@@ -109,7 +109,7 @@ it.skipIf(process.platform !== 'linux')('says when the disk is full, disturbs no
   };
   fill();
   const refused = await bench.prompt(chat, 'Two');
-  expect([refused.status, refused.body]).toEqual([507, { error: { type: 'disk_full', message: expect.stringMatching(/disk is full/) } }]);
+  expect([refused.status, refused.body]).toEqual([507, { error: { type: 'disk_full', message: expect.stringMatching(/no space/) } }]);
   expect((await bench.ask(other, 'Hello')).type).toBe('session.execution.succeeded');
   free();
 

@@ -175,6 +175,9 @@ describe('a turn', () => {
       { role: 'assistant', content: 'One, two,', reasoning_content: '' },
       { role: 'user', content: expect.stringMatching(/cut off/) },
     ]);
+    // The window shows both as one text.
+    const answers = (await bench.messages(chat)).filter((message) => message.type === 'assistant');
+    expect(answers.map((message) => 'continues' in message)).toEqual([false, true]);
     // A person who is left without a word is told so.
     expect(await bench.ask(chat, 'Again')).toMatchObject({ type: 'session.execution.failed', data: { error: { type: 'empty_answer' } } });
     expect(bench.model.asked).toHaveLength(5);

@@ -7,7 +7,7 @@ import { contrast } from '@agent-vantle/contract/contrast';
 import JSZip from 'jszip';
 import { PNG } from 'pngjs';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { buildBrandFonts } from '../../main/brand-kit/build-fonts.mjs';
+import { buildBrandFonts } from '../../base/brand/build-fonts.mjs';
 import { editPptx } from '../edit/slides';
 import { fontPath } from '../fonts';
 import { contentLines, openPptx, slideText } from '../office/presentation';

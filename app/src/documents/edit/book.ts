@@ -1,16 +1,16 @@
 /** An existing workbook, held open for changes: its sheets, and what its formulas need to know. */
 import { posix } from 'node:path';
 import type { Document, Element } from '@xmldom/xmldom';
-import { type Area, type Book, contains, LAYOUT, type Place, readsOf, type Sheet, type Table } from '../formulas/book';
-import { calculator } from '../formulas/calculate';
+import { type Area, type Book, contains, LAYOUT, type Sheet, type Table } from '../formulas/book';
 import { forgetTable, moveReferences, type RowChange, renameColumn, renameReferences, sameSheet } from '../formulas/references';
-import { Cells, staleCells, type Worker } from '../formulas/stale';
-import { FormulaError, type Scalar } from '../formulas/values';
-import { named, openParts, removeElement } from '../office/parts';
+import { Cells } from '../formulas/stale';
+import type { Scalar } from '../formulas/values';
+import { named, openParts, type Parts, removeElement } from '../office/parts';
 import { children, NS } from '../office/xml';
 import { DocError } from '../paths';
 import type { ZipLimits } from '../zip';
 import { followFormulas, followRows, followSheet, moveRanges, type PartOfSheet, partsOf } from './follow';
+import { areaOf, isUncertain, type Pivot, recalculate, runsOf } from './recalculate';
 import { addressOf, openSheet, type SheetXml, stringItem, stringItems } from './sheet-xml';
 import { openStyles } from './styles';
 
@@ -33,36 +33,37 @@ export interface OpenTable extends Table {
   /** The columns that are filled by a formula of their own. */
   calculated: number[];
 }
-interface Pivot {
-  name: string;
-  area: Area;
-  cache: string | undefined;
-}
 
-function areaOf(sheet: Sheet, range: string): Area {
-  const [from = '', to = from] = range.replaceAll('$', '').split(':');
-  const corner = (address: string): [number, number] => {
-    const [, letters = '', row = '1'] = /^([A-Z]*)(\d*)$/i.exec(address) ?? [];
-    return [Number(row), [...letters.toUpperCase()].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) || 1];
-  };
-  const [[top, left], [bottom, right]] = [corner(from), corner(to)];
-  return { sheet, top, left, bottom, right };
-}
-const same = (a: Scalar | undefined, b: Scalar | undefined): boolean => {
-  if (a instanceof FormulaError || b instanceof FormulaError) return a instanceof FormulaError && b instanceof FormulaError && a.code === b.code;
-  return a === b || (typeof a === 'number' && typeof b === 'number' && Math.abs(a - b) <= Math.abs(a) * 1e-14);
-};
+const findTables = (parts: Parts, sheets: readonly OpenSheet[]): OpenTable[] =>
+  sheets.flatMap((sheet) =>
+    parts.linked(sheet.part, 'table').map((part) => {
+      const node = parts.xml(part).documentElement!;
+      const count = (name: string, otherwise: number) => Number(node.getAttribute(name) ?? otherwise);
+      const area = areaOf(sheet, node.getAttribute('ref') ?? 'A1');
+      return {
+        node,
+        ...area,
+        sheet,
+        calculated: named(node, 'tableColumn').flatMap((column, index) => (named(column, 'calculatedColumnFormula').length ? [area.left + index] : [])),
+        name: node.getAttribute('displayName') ?? node.getAttribute('name') ?? '',
+        columns: named(node, 'tableColumn').map((column) => (column.getAttribute('name') ?? '').replace(/_x000[aA]_/g, '\n')),
+        headerRows: count('headerRowCount', 1),
+        totalsRows: count('totalsRowCount', 0),
+      };
+    }),
+  );
 
-/** Cells as people name them, those below each other as one range. */
-function runsOf(cells: Cells): string[] {
-  return [...cells]
-    .filter((place) => !cells.has({ ...place, row: place.row - 1 }))
-    .map(({ sheet, row, column }) => {
-      let last = row;
-      while (cells.has({ sheet, row: last + 1, column })) last++;
-      return `${sheet.name}!${addressOf(row, column)}${last > row ? `:${addressOf(last, column)}` : ''}`;
-    });
-}
+const findPivots = (parts: Parts, sheets: readonly OpenSheet[]): Pivot[] =>
+  sheets.flatMap((sheet) =>
+    parts.linked(sheet.part, 'pivotTable').map((part) => {
+      const node = parts.xml(part).documentElement!;
+      return {
+        name: node.getAttribute('name') ?? '',
+        area: areaOf(sheet, named(node, 'location')[0]?.getAttribute('ref') ?? 'A1'),
+        cache: parts.linked(part, 'pivotCacheDefinition')[0],
+      };
+    }),
+  );
 
 export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
   const parts = await openParts(bytes, 'workbook', limits);
@@ -125,11 +126,11 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
   /** What stands where, found once until rows or sheets move. */
   let found: { tables?: OpenTable[]; pivots?: Pivot[]; arrays?: Area[]; merged?: Area[] } = {};
   const tables = (): OpenTable[] => {
-    found.tables ??= findTables();
+    found.tables ??= findTables(parts, sheets());
     return found.tables;
   };
   const pivots = (): Pivot[] => {
-    found.pivots ??= findPivots();
+    found.pivots ??= findPivots(parts, sheets());
     return found.pivots;
   };
   /** Where one formula fills several cells. */
@@ -141,35 +142,6 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
     found.merged ??= sheets().flatMap((sheet) => named(sheet.xml.around, 'mergeCell').map((node) => areaOf(sheet, node.getAttribute('ref') ?? 'A1')));
     return found.merged;
   };
-  const findTables = (): OpenTable[] =>
-    sheets().flatMap((sheet) =>
-      parts.linked(sheet.part, 'table').map((part) => {
-        const node = parts.xml(part).documentElement!;
-        const count = (name: string, otherwise: number) => Number(node.getAttribute(name) ?? otherwise);
-        const area = areaOf(sheet, node.getAttribute('ref') ?? 'A1');
-        return {
-          node,
-          ...area,
-          sheet,
-          calculated: named(node, 'tableColumn').flatMap((column, index) => (named(column, 'calculatedColumnFormula').length ? [area.left + index] : [])),
-          name: node.getAttribute('displayName') ?? node.getAttribute('name') ?? '',
-          columns: named(node, 'tableColumn').map((column) => (column.getAttribute('name') ?? '').replace(/_x000[aA]_/g, '\n')),
-          headerRows: count('headerRowCount', 1),
-          totalsRows: count('totalsRowCount', 0),
-        };
-      }),
-    );
-  const findPivots = (): Pivot[] =>
-    sheets().flatMap((sheet) =>
-      parts.linked(sheet.part, 'pivotTable').map((part) => {
-        const node = parts.xml(part).documentElement!;
-        return {
-          name: node.getAttribute('name') ?? '',
-          area: areaOf(sheet, named(node, 'location')[0]?.getAttribute('ref') ?? 'A1'),
-          cache: parts.linked(part, 'pivotCacheDefinition')[0],
-        };
-      }),
-    );
   const names = (): Book['names'] =>
     children(first('definedNames') ?? workbook.createElement('none')).map((node) => {
       const own = node.getAttribute('localSheetId');
@@ -205,70 +177,12 @@ export async function openBook(bytes: Uint8Array, limits?: ZipLimits) {
     found = {};
   }
 
-  /** A pivot table is worked out from cells as a formula is. */
-  function sourceOf(book: Book, { cache, area }: Pivot): Worker['reads'] {
-    const [source] = cache ? named(parts.xml(cache), 'worksheetSource') : [];
-    const sheet = book.sheets.find(({ name }) => name === source?.getAttribute('sheet'));
-    const [range, name] = [source?.getAttribute('ref'), source?.getAttribute('name')];
-    if (sheet && range && cache) return { areas: [areaOf(sheet, range)], names: [cache.toLowerCase()], anything: false };
-    return name ? readsOf(book, name, { sheet: area.sheet, row: area.top, column: area.left }) : { areas: [], names: [], anything: false };
-  }
-
-  /** Programs that don't calculate save no results, or zeros, and leave the work to the one that opens the file. */
-  const isUncertain = ({ value }: { value?: Scalar } = {}): boolean =>
-    value === undefined || (value === 0 && /^(?:1|true)$/.test(first('calcPr')?.getAttribute('fullCalcOnLoad') ?? ''));
-  const hasUncertain = (): boolean => sheets().some((sheet) => [...sheet.xml.formulas()].some(({ row, column }) => isUncertain(sheet.cell(row, column))));
-  /** Brings the results up to date; answers the cells whose results are unknown now, those that show an error since, and the pivot tables that show old numbers. */
-  function calculate(): { unknown: string[]; broken: string[]; pivots: string[] } {
-    const book = formulaBook();
-    const formulas = sheets().flatMap((sheet) =>
-      [...sheet.xml.formulas()].map((formula) => ({ sheet, ...formula, fills: formula.range ? areaOf(sheet, formula.range) : undefined })),
-    );
-    const saved = calculator(book, () => false);
-    /** Formulas that read something else now, or another day. */
-    const renewed = new Cells();
-    for (const formula of formulas) {
-      if (changed.has(formula)) renewed.add(formula);
-      const cell = formula.sheet.cell(formula.row, formula.column);
-      const old = cell?.value;
-      if (old === undefined || !(isUncertain(cell) || /\b(?:TODAY|NOW)\(/i.test(formula.formula))) continue;
-      const today = saved(formula);
-      if (today === undefined || same(today, old)) continue;
-      renewed.add(formula);
-      changed.add(formula);
-    }
-    /** A table of trials also reads the formulas and values along its edges. */
-    const readsFor = ({ kind, fills, ...formula }: (typeof formulas)[number]) => {
-      const reads = readsOf(book, formula.formula, formula);
-      if (kind === 'dataTable' && fills) reads.areas.push({ ...fills, top: fills.top - 1, left: fills.left - 1 });
-      return reads;
-    };
-    const workers = formulas.map((formula) => ({
-      reads: readsFor(formula),
-      fills: formula.fills ?? { sheet: formula.sheet, top: formula.row, left: formula.column, bottom: formula.row, right: formula.column },
-    }));
-    const summaries = pivots().map((pivot) => ({ pivot, worker: { reads: sourceOf(book, pivot), fills: pivot.area } }));
-    const stale = staleCells([...workers, ...summaries.map(({ worker }) => worker)], changed, changedNames);
-    const isStale = (place: Place) => stale.has(place) || renewed.has(place);
-    const resultAt = calculator(book, isStale);
-    const unknown: string[] = [];
-    const broken = new Cells();
-    for (const { sheet, row, column, fills, formula } of formulas) {
-      const old = sheet.cell(row, column)?.value;
-      if (old !== undefined && !isStale({ sheet, row, column })) continue;
-      const result = resultAt({ sheet, row, column });
-      if (!same(result, old)) sheet.xml.setResult(row, column, result);
-      if (!(old instanceof FormulaError) && (result instanceof FormulaError || (result === undefined && formula.includes('#REF!'))))
-        broken.add({ sheet, row, column });
-      if (result !== undefined) continue;
-      unknown.push(`${sheet.name}!${addressOf(row, column)}`);
-      for (let y = fills?.top ?? 1; y <= (fills?.bottom ?? 0); y++)
-        for (let x = fills!.left; x <= fills!.right; x++) if (sheet.cell(y, x)?.formula === undefined) sheet.xml.setResult(y, x, undefined);
-    }
-    const old = summaries.filter(({ worker: { fills } }) => stale.has({ sheet: fills.sheet, row: fills.top, column: fills.left }));
-    for (const { pivot } of old) if (pivot.cache) parts.xml(pivot.cache).documentElement!.setAttribute('refreshOnLoad', '1');
-    return { unknown, broken: runsOf(broken), pivots: old.map(({ pivot }) => pivot.name) };
-  }
+  const isCalculatedLater = (): boolean => /^(?:1|true)$/.test(first('calcPr')?.getAttribute('fullCalcOnLoad') ?? '');
+  const hasUncertain = (): boolean => {
+    const isLeft = isCalculatedLater();
+    return sheets().some((sheet) => [...sheet.xml.formulas()].some(({ row, column }) => isUncertain(sheet.cell(row, column), isLeft)));
+  };
+  const calculate = () => recalculate({ parts, book: formulaBook(), sheets: sheets(), pivots: pivots(), changed, changedNames, isLeft: isCalculatedLater() });
 
   function calculateOnOpening(): void {
     const known = first('calcPr');

@@ -1,7 +1,7 @@
 /** Carries out one tool call and answers what the agent reads. */
 import { basename, dirname, extname, join } from 'node:path';
 import type { ToolOf } from '@agent-vantle/contract/agent-tools';
-import { WriteRefused } from '../../main/write-into';
+import { WriteRefused } from '../../base/write-into';
 import { blocksOf, type DocumentBlock } from '../blocks';
 import type { Illustrated } from '../deck/tools';
 import { checkExt, DocError, editOutput, freeOutput, inside, makeFolderInProject, project, resolveRead, resolveWrite, writeInProject } from '../paths';

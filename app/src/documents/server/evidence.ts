@@ -1,6 +1,6 @@
 /** Puts a chat's evidence where a document or workbook asks for it: a block or sheet that says "ledger". */
-import { findEvidence } from '../../main/vantle/checks/evidence/store';
-import { expandLedger } from '../../main/vantle/checks/evidence/tables';
+import { findEvidence } from '../../base/evidence/store';
+import { expandLedger } from '../../base/evidence/tables';
 import { project } from '../paths';
 
 interface Table {

@@ -1,6 +1,6 @@
 /** Documents are worked on in a thread of their own: one that needs too much memory ends that thread and nothing else. */
 import { parentPort, Worker } from 'node:worker_threads';
-import { within } from '../../main/time-limit';
+import { within } from '../../base/time-limit';
 import { type Answer, answer } from './call';
 import { READ_ONLY } from './tools';
 

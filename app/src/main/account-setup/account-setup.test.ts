@@ -30,7 +30,7 @@ const power = vi.hoisted(() => {
     },
   };
 });
-vi.mock('../atomic-file', () => ({
+vi.mock('../../base/atomic-file', () => ({
   /** Without the wait for the disk. */
   writeAtomic(path: string, text: string) {
     power.use();
@@ -189,19 +189,17 @@ afterEach(async () => {
 });
 
 describe('two computers of one account', () => {
-  test("a skill of the person's own comes to the other with its scripts, and stays theirs here", async () => {
-    const [one, other] = [computer('one'), computer('other')];
-    one.own('tides', 'Run scripts/read.py');
-    mkdirSync(join(one.live, 'tides', 'scripts'));
-    writeFileSync(join(one.live, 'tides', 'scripts', 'read.py'), 'print(1)');
-    const [here, there] = [one.start(), other.start()];
-    await here.refresh();
-    await here.shareSkill({ ...basis(here), name: 'tides' });
-    expect(here.localOwned('skill', 'tides')).toBe(false);
-    await there.refresh();
-    expect([other.text('tides'), readFileSync(join(other.live, 'tides', 'scripts', 'read.py'), 'utf8')]).toEqual(['Run scripts/read.py', 'print(1)']);
-    writeFileSync(join(one.live, 'tides', 'film.mp4'), Buffer.alloc(200_000));
-    await expect(here.shareSkill({ ...basis(here), name: 'tides' })).rejects.toThrow('256 KB');
+  test('a skill that the service keeps comes with its scripts', async () => {
+    const one = computer('one');
+    const file = (path: string, text: string) => ({ path, content: Buffer.from(text).toString('base64') });
+    const files = [file('SKILL.md', '---\nname: tides\ndescription: Test\n---\nRun it'), file('scripts/read.py', 'print(1)')];
+    const transport = createCatalogTransport({ site: 'https://site.example', fetchImpl: service.fetch });
+    const stored = await transport.uploadBundle({ key: 'sam', accountId: 'sam', bytes: Buffer.from(JSON.stringify({ schemaVersion: 1, files })) });
+    if (stored.kind !== 'uploaded') throw new Error(stored.kind);
+    const { fileId, sha256 } = stored;
+    service.put({ descriptor: { kind: 'skill', name: 'tides', source: { type: 'private-bundle', fileId, sha256 } } });
+    await one.start().refresh();
+    expect([one.text('tides'), readFileSync(join(one.live, 'tides', 'scripts', 'read.py'), 'utf8')]).toEqual(['Run it', 'print(1)']);
   });
 
   test('keep their tools in step through a conflict', async () => {

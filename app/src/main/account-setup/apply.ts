@@ -2,8 +2,8 @@
 
 import type { ConnectionDescriptor, McpServerConfig } from '@agent-vantle/contract';
 import { isRecord, messageOf } from '@agent-vantle/contract/reading';
+import { sha256 } from '../../base/digest';
 import { isService } from '../connectors/services';
-import { sha256 } from '../digest';
 import { createSkillSetup } from './apply-skill';
 import { readItem } from './contract';
 import type { Custody } from './custody';

@@ -1,12 +1,8 @@
 /** A private skill as the service stores it: one JSON document that holds its files. */
 
-import { readdirSync, readFileSync } from 'node:fs';
-import { join, relative, sep } from 'node:path';
 import { isText } from '@agent-vantle/contract/reading';
-import { sha256 } from '../digest';
-import { GENERATED } from '../skills/disk';
-import { SOURCE_RECORD } from '../skills/library';
-import { isWindowsTrap } from '../write-into';
+import { sha256 } from '../../base/digest';
+import { isWindowsTrap } from '../../base/write-into';
 import { hasExactly, must } from './contract';
 
 interface BundleFile {
@@ -67,22 +63,4 @@ export function readBundle(document: Uint8Array): SkillBundle {
   const canonical = { schemaVersion: 1, files: files.map(({ path, bytes }) => ({ path, content: bytes.toString('base64') })) };
   const bytes = Buffer.from(JSON.stringify(canonical));
   return { bytes, sha256: sha256(bytes), fileCount: files.length, files };
-}
-
-export const TOO_LARGE = 'An account keeps skills of up to 50 files and 256 KB. This one is larger.';
-
-/** A skill of this computer as a bundle; links and what its scripts left behind stay here. */
-export function packSkill(folder: string): SkillBundle {
-  const files = readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name))
-    .map((file) => ({ file, path: relative(folder, file).split(sep).join('/') }))
-    .filter(({ path }) => path !== SOURCE_RECORD && !path.split('/').some((part) => GENERATED.has(part) || part === '.git'));
-  if (files.length > MAX_FILES) throw new Error(TOO_LARGE);
-  const packed = files.map(({ file, path }) => ({ path: path.normalize('NFC'), content: readFileSync(file) }));
-  if (packed.some(({ content }) => content.length > MAX_FILE_BYTES) || packed.reduce((sum, { content }) => sum + content.length, 0) > MAX_TOTAL_BYTES)
-    throw new Error(TOO_LARGE);
-  return readBundle(
-    Buffer.from(JSON.stringify({ schemaVersion: 1, files: packed.map(({ path, content }) => ({ path, content: content.toString('base64') })) })),
-  );
 }

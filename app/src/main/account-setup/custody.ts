@@ -6,9 +6,9 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Application } from '@agent-vantle/contract';
+import { sha256 } from '../../base/digest';
 import type { McpOAuth } from '../connectors/oauth';
 import type { ServerList } from '../connectors/server-list';
-import { sha256 } from '../digest';
 import type { BuiltinSkill } from '../skills/builtin';
 import type { SkillsFolder } from '../skills/folder';
 import { isAccount, isUuid } from './contract';

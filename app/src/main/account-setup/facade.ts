@@ -1,10 +1,8 @@
 /** The account's tools as the rest of the application knows them. The sync starts at its first use, and only on a clean floor. */
 
-import { randomUUID } from 'node:crypto';
 import type { Application, CatalogBasis, CatalogEdit, CatalogItem, CatalogView, ChangeAnswer } from '@agent-vantle/contract';
 import { isRecord } from '@agent-vantle/contract/reading';
 import { SERVICES } from '../connectors/services';
-import { packSkill } from './bundle';
 import { readEdit, readSnapshot } from './contract';
 import { createCatalogHost } from './host';
 import { type CatalogState, createCatalogState } from './state-file';
@@ -129,16 +127,6 @@ export function createCatalogApp({ getKey, transport, log, pollMs, hostOptions, 
       const edit = readEdit(item);
       noteAction(edit.id);
       return answer(sync!.localChanged(edit));
-    },
-
-    /** Gives the account a copy of a skill of the person's own; the one here stays theirs. */
-    async shareSkill({ name, ...basis }: CatalogBasis & { name: string }) {
-      expect(basis);
-      const skill = hostOptions.skills.list().find((row) => row.name === name && row.source === 'user');
-      if (!skill) throw new Error('No such skill');
-      const { fileId, sha256 } = await sync!.uploadBundle(packSkill(skill.path).bytes);
-      const descriptor = { kind: 'skill' as const, name, source: { type: 'private-bundle' as const, fileId, sha256 } };
-      return answer(sync!.localChanged({ id: randomUUID(), deleted: false, enabled: true, descriptor }));
     },
 
     async resolve({ itemId, choice, ...basis }: ItemRequest & { choice: unknown }) {

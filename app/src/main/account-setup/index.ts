@@ -4,7 +4,6 @@ import type { Connectors } from '../connectors';
 import type { Skills } from '../skills';
 import { loadBuiltinSkills } from '../skills/builtin';
 import type { Parts, Subsystem } from '../subsystem';
-import { TOO_LARGE } from './bundle';
 import { type CatalogApp, createCatalogApp } from './facade';
 import { createCatalogTransport } from './transport';
 
@@ -75,11 +74,6 @@ export function createAccountTools(parts: AccountToolsParts): AccountTools {
   requests.handle('catalog:view', () => ({ ok: true, ...getCatalog().view() }), failed);
   requests.handle('catalog:refresh', async () => ({ ok: true, ...(await getCatalog().refresh()) }), failed);
   requests.handle('catalog:change', async (request) => ({ ok: true, ...(await getCatalog().change(request)) }), failed);
-  requests.handle(
-    'catalog:shareSkill',
-    async (request) => ({ ok: true, ...(await getCatalog().shareSkill(request)) }),
-    (error) => (messageOf(error) === TOO_LARGE ? { ok: false as const, error: TOO_LARGE } : failed(error)),
-  );
   requests.handle('catalog:resolve', async (request) => ({ ok: true, ...(await getCatalog().resolve(request)) }), failed);
   requests.handle('catalog:authorize', async (request) => ({ ok: true, ...(await getCatalog().authorize(request)) }), failed);
 

@@ -2,9 +2,9 @@
 
 import type { McpServerConfig, ToolDescriptor } from '@agent-vantle/contract';
 import { isRecord } from '@agent-vantle/contract/reading';
+import { sha256 } from '../../base/digest';
 import { normalize } from '../connectors/server-list';
 import { isService } from '../connectors/services';
-import { sha256 } from '../digest';
 import { isAccount, isHash, isName, isRevision, isUuid } from './contract';
 import type { CatalogState } from './state-file';
 

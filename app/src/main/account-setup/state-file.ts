@@ -1,7 +1,7 @@
 /** The two files in which the account's tools are remembered. Each is read and written as a whole. */
 import { lstatSync, readFileSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
-import { writeAtomic } from '../atomic-file';
+import { writeAtomic } from '../../base/atomic-file';
 import { decodeText } from './bundle';
 
 const MAX_BYTES = 16 * 1024 * 1024;

@@ -2,7 +2,7 @@
 
 import type { CatalogItem } from '@agent-vantle/contract';
 import { isRecord } from '@agent-vantle/contract/reading';
-import { sha256 as digest } from '../digest';
+import { sha256 as digest } from '../../base/digest';
 import { decodeText, MAX_BUNDLE_BYTES, readBundle, type SkillBundle } from './bundle';
 import {
   type CatalogMutation,

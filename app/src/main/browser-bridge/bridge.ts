@@ -1,7 +1,7 @@
 /** The approved browser: which extensions may connect, and what the connected one is asked to do. */
 
 import type { Answers, Command, Failure, FromApplication, FromExtension, Hello, Needs } from '../../../browser-extension/src/protocol';
-import { sha256 } from '../digest';
+import { sha256 } from '../../base/digest';
 import { createStateFile } from '../vantle/state-file';
 import type { Connection, Ends } from './listener';
 

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { type ToolOf, toolsOf } from '@agent-vantle/contract/agent-tools';
 import { messageOf } from '@agent-vantle/contract/reading';
 import type { Clipboard } from 'electron';
-import { sha256 } from '../digest';
+import { sha256 } from '../../base/digest';
 import { createToolDoor } from '../page-check/door';
 import type { Parts, Subsystem } from '../subsystem';
 import { nodeRuntime } from '../vantle/engine';

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { rmSync } from 'node:fs';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
-import { writeAtomic } from '../atomic-file';
+import { writeAtomic } from '../../base/atomic-file';
 import { type Address, frame, proofOf, proves, readFrames } from './line';
 
 const PROVE_MS = 5000;

@@ -7,7 +7,7 @@ import { readFileSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import type { McpServerConfig } from '@agent-vantle/contract';
 import { isRecord, isText } from '@agent-vantle/contract/reading';
-import { writeAtomic } from '../atomic-file';
+import { writeAtomic } from '../../base/atomic-file';
 import { isService } from './services';
 
 export interface ServerDocument {

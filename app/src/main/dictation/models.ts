@@ -5,7 +5,7 @@ import { type BigIntStats, statSync } from 'node:fs';
 import { mkdir, open, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { putInPlace } from '@agent-vantle/system/files';
-import { sha256OfFile } from '../digest';
+import { sha256OfFile } from '../../base/digest';
 
 export interface SpeechModel {
   file: string;

@@ -1,7 +1,7 @@
 /** Has a rendered page judged by the visual audit; where a text stands on a picture, the picture is taken and shown to it. */
 import { setTimeout as wait } from 'node:timers/promises';
+import type { PageProblem } from '../../base/page-results';
 import type { HiddenPage } from './hidden-page';
-import type { PageProblem } from './results';
 
 const MOST_UNCERTAIN = 12;
 

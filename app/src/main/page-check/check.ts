@@ -3,10 +3,10 @@ import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { BrowserWindow as DesktopWindow, Session } from 'electron';
-import { insideFolder } from '../inside';
+import { insideFolder } from '../../base/inside';
+import type { PageCheckResult, PageProblem, WidthResult } from '../../base/page-results';
 import { guard } from './guard';
 import { CLICKS_UNKNOWN, DARK_HINT, type PageScripts, type Rendering, type RenderOptions, render } from './render';
-import type { PageCheckResult, PageProblem, WidthResult } from './results';
 
 const BUDGET_MS = 100_000;
 /** Renderings side by side; more would only slow each other down. */

@@ -1,7 +1,7 @@
 /** Keeps brand books apart: a new one must not look like an earlier one of another brand. Only layouts and rough page hashes are kept. */
 import { readFileSync } from 'node:fs';
-import { writeAtomic } from '../atomic-file';
-import { type BookHistoryEntry, dhash, distinctness, readLayoutMeta } from '../brand-kit/distinct';
+import { writeAtomic } from '../../base/atomic-file';
+import { type BookHistoryEntry, dhash, distinctness, readLayoutMeta } from '../../brand-kit/distinct';
 
 const KEPT = 20;
 

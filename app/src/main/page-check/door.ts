@@ -8,7 +8,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { messageOf } from '@agent-vantle/contract/reading';
-import { writeAtomic } from '../atomic-file';
+import { writeAtomic } from '../../base/atomic-file';
 import { requestBody } from '../http-body';
 
 const BODY_LIMIT = 64 * 1024 * 1024;

@@ -3,7 +3,7 @@ import { realpathSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { isClosed } from '@agent-vantle/system/own-folder';
 import type { Session } from 'electron';
-import { insideFolder } from '../inside';
+import { insideFolder } from '../../base/inside';
 
 const HOSTS = new Set([
   'fonts.googleapis.com',

@@ -1,7 +1,7 @@
 /** A window that nobody sees, with one page of a project in it. */
 
 import type { BrowserWindow as DesktopWindow, Session } from 'electron';
-import { within } from '../time-limit';
+import { within } from '../../base/time-limit';
 
 const CLOSE_MS = 3000;
 

@@ -7,8 +7,8 @@ import { pathToFileURL } from 'node:url';
 import { isPosix } from '@agent-vantle/system/testing';
 import { type Browser, chromium } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import type { PageProblem } from '../../base/page-results';
 import { buildPages } from '../../renderer/build.mjs';
-import type { PageProblem } from './results';
 import { FAULTY, SOUND } from './testing/pages';
 
 interface Item {

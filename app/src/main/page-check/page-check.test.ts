@@ -9,12 +9,12 @@ import { hasLinks } from '@agent-vantle/system/testing';
 import { build as bundle } from 'esbuild';
 import { afterAll, beforeAll, describe, expect, it, test } from 'vitest';
 import { type Driver, startApp } from '../../../../platform/desktop/test-app/driver';
+import type { PageCheckResult } from '../../base/page-results';
 import { buildPages } from '../../renderer/build.mjs';
 import { checkText } from '../../servers/browser/pages';
 import { createToolDoor } from './door';
 import { mayLoad } from './guard';
 import { brandCss, pageCount } from './print';
-import type { PageCheckResult } from './results';
 import { page } from './testing/pages';
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'av-page-check-')));

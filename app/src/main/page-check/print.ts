@@ -4,8 +4,9 @@ import { join, relative } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { BrowserWindow as DesktopWindow, Session } from 'electron';
-import { isFile, readable, writable } from '../brand-kit/project-files';
-import { writeInto } from '../write-into';
+import type { PrintReport } from '../../base/page-results';
+import { writeInto } from '../../base/write-into';
+import { isFile, readable, writable } from '../../brand-kit/project-files';
 import { type DistinctParts, distinctCheck } from './distinct-check';
 import { guard } from './guard';
 import { type HiddenPage, openHiddenPage } from './hidden-page';
@@ -24,18 +25,6 @@ export interface PrintRequest {
   out: string;
   brand?: string;
   previewDir?: string;
-}
-
-export interface PrintReport {
-  out: string;
-  pages: number;
-  sections: number;
-  overflow: number[];
-  missing: string[];
-  previews: string[];
-  /** All pages side by side, as a JPEG in Base64. */
-  sheet: string | null;
-  fails: string[];
 }
 
 const COLOURS: [property: string, ...entries: string[]][] = [

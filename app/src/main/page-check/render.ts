@@ -1,8 +1,8 @@
 /** One look at a page: at one width, in one theme, with or without motion. */
 import { setTimeout as wait } from 'node:timers/promises';
+import type { PageProblem, WidthResult } from '../../base/page-results';
 import { visualAudit } from './audit';
 import { type HiddenPage, type HiddenPageOptions, inTime, openHiddenPage } from './hidden-page';
-import type { PageProblem, WidthResult } from './results';
 
 const HEIGHT = 900;
 const SETTLE_MS = 3000;

@@ -1,6 +1,6 @@
 /** Which web addresses the artifact cache may read: public https hosts only. */
 import { isIPv4 } from 'node:net';
-import { isPublic } from '../../servers/web/addresses';
+import { isPublic } from '../../base/addresses';
 
 const LOCAL_NAMES = /(?:^|\.)(?:localhost|local|internal|home|lan)$/;
 

@@ -10,8 +10,8 @@ import { extname, join, resolve } from 'node:path';
 import { Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { putInPlace } from '@agent-vantle/system/files';
-import { writeAtomic } from '../atomic-file';
-import { sha256 } from '../digest';
+import { writeAtomic } from '../../base/atomic-file';
+import { sha256 } from '../../base/digest';
 import { publicAddress, remoteURL } from './artifact-address';
 
 const MIB = 1024 * 1024;

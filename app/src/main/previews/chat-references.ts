@@ -5,7 +5,7 @@ import { readdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { endsIn, PICTURES, SOUNDS, VIDEOS } from '@agent-vantle/contract/file-kinds';
-import { insideFolder } from '../inside';
+import { insideFolder } from '../../base/inside';
 import { isFile } from '../on-disk';
 
 const MEDIA = endsIn(PICTURES, VIDEOS, SOUNDS);

@@ -5,7 +5,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, open, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { putInPlace } from '@agent-vantle/system/files';
-import { sha256 } from '../digest';
+import { sha256 } from '../../base/digest';
 import type { Orphans } from '../orphans';
 
 const PROBE_MS = 30_000;

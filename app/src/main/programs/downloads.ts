@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { fillFile, putInPlaceSync } from '@agent-vantle/system/files';
-import { sha256OfFile } from '../digest';
+import { sha256OfFile } from '../../base/digest';
 import { unpack } from './archive';
 import type { Source } from './sources';
 

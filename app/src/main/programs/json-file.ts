@@ -1,6 +1,6 @@
 /** Small JSON documents that are read anew at each use and written whole. */
 import { existsSync, readFileSync } from 'node:fs';
-import { writeAtomic } from '../atomic-file';
+import { writeAtomic } from '../../base/atomic-file';
 
 /** Nothing for a file that is missing or damaged: the caller has a value for both. */
 export function readJson(file: string): unknown {

@@ -2,7 +2,7 @@
 
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { freeName } from '../free-name';
+import { freeName } from '../../base/free-name';
 
 const LONGEST = 120;
 /** What no name may hold on Windows, and marks that turn the direction of writing, which make one ending look like another. */

@@ -2,10 +2,10 @@
 import { lstatSync } from 'node:fs';
 import { isAbsolute, join, normalize } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
-import { sha256 } from '../digest';
-import { isWindowsTrap } from '../write-into';
+import { sha256 } from '../../base/digest';
+import { parse } from '../../base/front-matter';
+import { isWindowsTrap } from '../../base/write-into';
 import { MAX_FILE_BYTES, readSteady, skillFingerprint } from './fingerprint';
-import { parse } from './front-matter';
 import { SOURCE_RECORD } from './library';
 import { validName } from './names';
 

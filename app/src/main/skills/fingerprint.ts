@@ -3,7 +3,7 @@
 import { closeSync, constants, fstatSync, lstatSync, openSync, readdirSync, readSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
-import { sha256 } from '../digest';
+import { sha256 } from '../../base/digest';
 import { SOURCE_RECORD } from './library';
 
 const MAX_ENTRIES = 1000;

@@ -2,9 +2,9 @@
 import { lstatSync, mkdtempSync, readFileSync, rmSync, type Stats, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import { type FrontMatter, parse } from '../../base/front-matter';
 import { TooLarge, unpackZip } from '../programs/archive';
 import { holdsSkill, namesIn, present } from './disk';
-import { type FrontMatter, parse } from './front-matter';
 import { type Answer, type Library, SOURCE_RECORD } from './library';
 import { validName } from './names';
 import type { Shelf } from './shelf';

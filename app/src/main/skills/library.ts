@@ -3,9 +3,9 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SkillRow } from '@agent-vantle/contract';
 import { messageOf, record } from '@agent-vantle/contract/reading';
+import { parse } from '../../base/front-matter';
 import { readJson } from '../programs/json-file';
 import { contentDigest, holdsSkill, namesIn, present } from './disk';
-import { parse } from './front-matter';
 import { validName } from './names';
 import type { Shelf } from './shelf';
 

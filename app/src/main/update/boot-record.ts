@@ -1,7 +1,7 @@
 /** Counts the starts that did not get anywhere since the last update, so that a version which can't start is not the last word. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { writeAtomic } from '../atomic-file';
+import { writeAtomic } from '../../base/atomic-file';
 
 export interface BootRecord {
   /** The version that last started. */

@@ -3,9 +3,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { PowerMonitor } from 'electron';
+import { within } from '../../base/time-limit';
 import type { Orphans } from '../orphans';
 import type { Parts, Subsystem } from '../subsystem';
-import { within } from '../time-limit';
 import { createBootRecords } from './boot-record';
 import { createFeed } from './feed';
 import { goBack } from './go-back';

@@ -8,7 +8,7 @@ import { Readable } from 'node:stream';
 import { APP_ORIGIN, APP_SCHEME, CHOICES, type TextSize } from '@agent-vantle/contract';
 import { mediaTypeOf, servedTypeOf } from '@agent-vantle/contract/file-kinds';
 import type { Protocol } from 'electron';
-import { insideFolder } from '../inside';
+import { insideFolder } from '../../base/inside';
 import { versionOf } from './files/preview';
 
 export const PRIVILEGES = { standard: true, secure: true, supportFetchAPI: true, codeCache: true, stream: true } as const;

@@ -1,7 +1,7 @@
 /** Which signed-in account made each chat, so that accounts sharing a computer see only their own. */
 
 import { isRecord } from '@agent-vantle/contract/reading';
-import { sha256 } from '../digest';
+import { sha256 } from '../../base/digest';
 import { createStateFile } from './state-file';
 
 export interface Owners {

@@ -56,7 +56,7 @@ interface Setting<T> {
   keep?: (value: unknown, stored: AppConfig) => Partial<AppConfig> | undefined;
   tell?: (value: T) => HostPatch;
   /** The host restarts agents for it, so it hears of it in a call of its own. */
-  alone?: true;
+  alone?: boolean;
 }
 
 function switched(name: Switch): Setting<boolean> {
@@ -70,11 +70,12 @@ function switched(name: Switch): Setting<boolean> {
 }
 const switches = Object.fromEntries((Object.keys(SWITCHES) as Switch[]).map((name) => [name, switched(name)])) as Record<Switch, Setting<boolean>>;
 
-const chosen = ({ key, of }: (typeof CHOICES)[keyof Choices]): Setting<string> => ({
+const chosen = (name: keyof Choices, { key, of, forHost }: (typeof CHOICES)[keyof Choices]): Setting<string> => ({
   show: ({ [key]: choice }) => member<string>(of, choice) ?? of[0],
   keep: (value) => (member<string>(of, value) ? { [key]: value } : undefined),
+  ...(forHost && { tell: (choice) => ({ [name]: choice }), alone: true }),
 });
-const choices = Object.fromEntries(Object.entries(CHOICES).map(([name, row]) => [name, chosen(row)])) as unknown as {
+const choices = Object.fromEntries(Object.entries(CHOICES).map(([name, row]) => [name, chosen(name as keyof Choices, row)])) as unknown as {
   [Name in keyof Choices]: Setting<Choices[Name]>;
 };
 
@@ -86,9 +87,8 @@ const SETTINGS: { [K in keyof VantleSettings]: Setting<VantleSettings[K]> } = {
   },
   ...switches,
   ...choices,
-  mode: { ...choices.mode, tell: (mode) => ({ mode: mode === 'manual' ? 'everyday' : 'auto' }) },
-  approval: { ...choices.approval, show: approvalMode, tell: (approval) => ({ approval }) },
-  agentsMode: { ...choices.agentsMode, tell: (agentsMode) => ({ agentsMode }), alone: true },
+  mode: { ...choices.mode, tell: (mode) => ({ mode: mode === 'manual' ? 'everyday' : 'auto' }), alone: false },
+  approval: { ...choices.approval, show: approvalMode, alone: false },
   language: {
     show: ({ language }) => member(LANGUAGE_IDS, language) ?? null,
     keep: (value) => (value === null || member<unknown>(LANGUAGE_IDS, value) ? { language: value as AppConfig['language'] } : undefined),

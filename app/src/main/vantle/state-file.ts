@@ -1,5 +1,5 @@
 /** A small JSON document of the application's own: read once, written whole, never lost to a damaged copy. */
-import { readKept, writeKept } from '../atomic-file';
+import { readKept, writeKept } from '../../base/atomic-file';
 
 export interface StateFile<T> {
   read(): T;

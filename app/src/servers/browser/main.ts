@@ -1,8 +1,8 @@
 /** The browser tool server, over standard input and output. Its arguments name the tools to offer. */
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
-import { registerBrandTools } from '../../main/brand-kit/tools';
 import { askApplication } from '../door';
+import { registerBrandTools } from './brand-tools';
 import { registerPageTools } from './pages';
 import { registerPersonBrowser } from './person/tools';
 

@@ -2,8 +2,7 @@
 import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
-import type { PrintReport } from '../../main/page-check/print';
-import type { PageCheckResult, PageProblem } from '../../main/page-check/results';
+import type { PageCheckResult, PageProblem, PrintReport } from '../../base/page-results';
 import { askApplication } from '../door';
 import { answerSlowly, offerOnly, picture, text } from '../serving';
 

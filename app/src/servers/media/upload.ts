@@ -3,8 +3,8 @@
 import { readFile } from 'node:fs/promises';
 import { mediaTypeOf } from '@agent-vantle/contract/file-kinds';
 import { Agent, request } from 'undici';
+import { publicAddresses } from '../../base/addresses';
 import { resolveRead } from '../../documents/paths';
-import { publicAddresses } from '../web/addresses';
 
 const MAX_BYTES = 200 * 1024 * 1024;
 const PATIENCE_MS = 10 * 60_000;

@@ -1,8 +1,8 @@
 /** Records what research has found, labelled by the pages that were really opened. */
 import { z } from 'zod';
-import { addClaims } from '../../main/vantle/checks/evidence/claims';
-import { findEvidence, openedIn } from '../../main/vantle/checks/evidence/store';
-import { ledgerMarkdown } from '../../main/vantle/checks/evidence/tables';
+import { addClaims } from '../../base/evidence/claims';
+import { findEvidence, openedIn } from '../../base/evidence/store';
+import { ledgerMarkdown } from '../../base/evidence/tables';
 
 const text = (description: string) => z.string().optional().describe(description);
 

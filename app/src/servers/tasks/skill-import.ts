@@ -1,7 +1,7 @@
 /** Reads a skill that the person hands over, and tells what in it deserves a look before it is saved. */
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
-import { parse } from '../../main/skills/front-matter';
+import { parse } from '../../base/front-matter';
 import { readWebPage } from '../web/page-reader';
 
 const SKILL_FILE = /^skill\.md$/i;

@@ -1,6 +1,6 @@
 /** Measures texts as the platforms count them: characters as a reader sees them, and spoken words. */
 import { z } from 'zod';
-import { countWords } from '../../main/vantle/checks/deliverables/words';
+import { countWords } from '../../base/words';
 
 type Range = [least: number, most: number];
 

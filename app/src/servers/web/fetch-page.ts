@@ -2,8 +2,8 @@
 import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { Agent, request } from 'undici';
+import { type HostAddress, type Lookup, publicAddresses } from '../../base/addresses';
 import { windowsText } from '../../documents/text-encoding';
-import { type HostAddress, type Lookup, publicAddresses } from './addresses';
 import { type PageText, pageText } from './page-text';
 
 const MAX_REDIRECTS = 5;

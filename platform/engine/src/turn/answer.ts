@@ -63,11 +63,14 @@ export function createAnswer(options: {
   model: string;
   agent: string;
   standing?: Standing;
+  /** The last answer was cut off in the middle of its text. */
+  continues?: boolean;
   tools: Map<string, Tool>;
   /** Calls whose id is taken get one of their own: some models count from zero in every step. */
   isTaken(callID: string): boolean;
 }): Answer {
-  const { log, events, sessionID, standing } = options;
+  const { log, events, sessionID } = options;
+  const marks = { ...(options.standing && { standing: options.standing }), ...(options.continues && { continues: true as const }) };
   const id = newId('msg');
   const at = { sessionID, assistantMessageID: id };
   const ordinals = { text: 0, reasoning: 0 };
@@ -83,10 +86,10 @@ export function createAnswer(options: {
     model: { id: options.model },
     agent: options.agent,
     content: [],
-    ...(standing && { standing }),
+    ...marks,
     time: { created: Date.now() },
   });
-  events.publish({ type: 'session.step.started', data: { ...at, model: { id: options.model }, ...(standing && { standing }) } });
+  events.publish({ type: 'session.step.started', data: { ...at, model: { id: options.model }, ...marks } });
 
   function save() {
     clearTimeout(timer);

@@ -82,6 +82,8 @@ export async function noteCutOffStep({ store, snapshots }: Services, sessionID: 
 export interface UndoneChanges extends TakenBack {
   /** Some of the changes can't be taken back: their folder is gone, or nobody recorded them. */
   unrecorded: boolean;
+  /** Changed by an earlier version of the engine, whose records are no longer read. */
+  older: string[];
   /** Commands ran, which may have changed something outside the folder. */
   commands: boolean;
 }
@@ -108,17 +110,22 @@ function stepsIn(messages: readonly StoredMessage[]): Step[] {
 /** Files of steps that nobody can take back, and whether there are others without names. */
 function unknownIn(messages: readonly StoredMessage[]): { files: string[]; unrecorded: boolean } {
   const old = messages.filter(({ kept }) => kept?.states && !isStep(kept.states));
-  const files = old.flatMap((message) => (message.type === 'assistant' ? (message.snapshot?.files ?? []) : []));
-  return { files, unrecorded: messages.some(({ kept }) => kept?.unrecorded || (isStep(kept?.states) && kept.states.to === undefined)) };
+  const files = old.map((message) => (message.type === 'assistant' ? (message.snapshot?.files ?? []) : []));
+  const isUnrecorded = ({ kept }: StoredMessage) => kept?.unrecorded || (isStep(kept?.states) && kept.states.to === undefined);
+  return { files: [...new Set(files.flat())], unrecorded: files.some((each) => !each.length) || messages.some(isUnrecorded) };
 }
 
 const RUNNING = new Set(['shell', 'subagent']);
 const hasRun = (message: StoredMessage) => message.type === 'assistant' && message.content.some((part) => part.type === 'tool' && RUNNING.has(part.name));
 
 /** What going back to a message means for files: the steps since, and what an earlier undo had put back. */
-function wayBack(messages: readonly StoredMessage[], id: string): { since: StoredMessage[]; putBack: Step[] } {
+function wayBack(messages: readonly StoredMessage[], id: string): { since: StoredMessage[]; putBack: Step[]; older?: StoredMessage[] } {
   const target = messages.find((each) => each.id === id);
-  if (target?.type === 'undone') return { since: versionsAt(messages, id).present, putBack: (target.kept?.putBack ?? []).filter(isStep) };
+  if (target?.type === 'undone') {
+    const { putBack = [], earlier } = target.kept ?? {};
+    const steps = putBack.filter(isStep);
+    return { since: versionsAt(messages, id).present, putBack: steps, ...(steps.length < putBack.length && { older: earlier }) };
+  }
   return { since: messages.slice(messages.findIndex((each) => each.id === id)), putBack: [] };
 }
 
@@ -144,7 +151,8 @@ export function createChanges({ store, snapshots }: Services) {
       files: [],
       meanwhile: [],
       lost: [],
-      stayed: files,
+      stayed: [],
+      older: files,
       asides: [],
       history: [],
       unrecorded: unrecorded || isGone,
@@ -175,12 +183,12 @@ export function createChanges({ store, snapshots }: Services) {
 
     /** What `undo` would do just now. */
     async preview(sessionID: string, id: string): Promise<UndoneChanges> {
-      const { since, putBack } = wayBack(store.log(sessionID).messages, id);
+      const { since, putBack, older = [] } = wayBack(store.log(sessionID).messages, id);
       const folders = byFolder([...putBack, ...stepsIn(since)]);
       const chat = rootOf(store, sessionID);
       const taken = await Promise.all(folders.map((steps) => unlessGone(snapshots.preview(chat, steps))));
       const there = taken.flatMap((each, index) => (each ? { ...each, directory: folders[index]![0]!.directory } : []));
-      return joined(sessionID, since, there, there.length < folders.length);
+      return joined(sessionID, [...since, ...older], there, there.length < folders.length);
     },
 
     /**
@@ -193,7 +201,7 @@ export function createChanges({ store, snapshots }: Services) {
       { keep, leave = [] }: UndoChoice,
       save: (putBack: Step[] | undefined, removed: number) => void,
     ): Promise<UndoneChanges> {
-      const { since, putBack } = wayBack(store.log(sessionID).messages, id);
+      const { since, putBack, older = [] } = wayBack(store.log(sessionID).messages, id);
       const later = stepsIn(since);
       const folders = byFolder(keep ? putBack : [...putBack, ...later]);
       const home = homeOf(store.session(sessionID)!);
@@ -214,7 +222,7 @@ export function createChanges({ store, snapshots }: Services) {
       }
       for (const { finish } of done) await finish();
       const taken = done.map((each) => ({ ...each, directory: each.step.directory }));
-      return joined(sessionID, keep ? [] : since, taken, done.length < folders.length);
+      return joined(sessionID, keep ? older : [...since, ...older], taken, done.length < folders.length);
     },
   };
 }

@@ -161,7 +161,9 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
         log.messages.flatMap((message) => (message.type === 'assistant' ? message.content.flatMap((part) => (part.type === 'tool' ? part.id : [])) : [])),
       );
       const standing = openQuestion(log.messages) && 'withheld';
-      const answer = createAnswer({ log, events, sessionID, model: model.id, agent, standing, tools, isTaken: (id) => used.has(id) });
+      const before = log.messages.findLast(({ id }) => id !== half);
+      const continues = before?.type === 'assistant' && before.finish === 'length' && !before.content.some(({ type }) => type === 'tool');
+      const answer = createAnswer({ log, events, sessionID, model: model.id, agent, standing, continues, tools, isTaken: (id) => used.has(id) });
       const changes = watchStep(services, session);
       const listener = {
         text(delta: string) {

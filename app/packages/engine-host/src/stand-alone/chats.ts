@@ -3,8 +3,8 @@ import { basename, isAbsolute } from 'node:path';
 import type { ApprovalDecision, FileChange } from '@agent-vantle/contract';
 import { PROVIDER_ID } from '@agent-vantle/contract/wire';
 import { EngineHostError } from '../errors';
-import { approvalFrom, outputText, questionFrom, sessionFrom } from '../event-bridge';
 import { type Call, sessionPath } from './engine-calls';
+import { approvalFrom, outputText, questionFrom, sessionFrom } from './event-bridge';
 import type { HostState } from './options';
 import type { TaskRecords } from './task-records';
 

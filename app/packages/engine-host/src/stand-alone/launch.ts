@@ -5,9 +5,9 @@ import { delimiter, join } from 'node:path';
 import { PROMPT_NAMES, type PromptSet } from '../agents';
 import { buildEngineEnv } from '../environment';
 import { type EngineProcess, launchEngine } from '../launch';
-import { compileEngineConfig, compileMcp } from '../package-configuration';
-import { compileModelsCatalog, modelsFrom } from '../package-models';
 import type { EngineHostOptions, HostSettings, Relay, Resources } from './options';
+import { compileEngineConfig, compileMcp } from './package-configuration';
+import { compileModelsCatalog, modelsFrom } from './package-models';
 import { redact } from './redact';
 
 const PACKAGE = join(import.meta.dirname, '..', '..');

@@ -1,7 +1,7 @@
 /** What the stand-alone host is given and what it keeps. */
 import type { Health } from '@agent-vantle/contract';
 import type { EngineProcess } from '../launch';
-import type { ToolServer } from '../package-configuration';
+import type { ToolServer } from './package-configuration';
 
 export interface Account {
   apiKey(): string;

@@ -6,7 +6,7 @@
 import type { SignInState } from '@agent-vantle/contract';
 import { boundedFetch } from '@agent-vantle/contract/bounded-fetch';
 import type { OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js';
-import { within } from '../../time-limit';
+import { within } from '../../../base/time-limit';
 import { allTools } from '../all-tools';
 import { allowedOAuthUrl, isService, SERVICES, scopeFor, serviceName } from '../services';
 import { createCallback } from './callback';

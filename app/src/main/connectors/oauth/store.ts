@@ -2,7 +2,7 @@
 import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js';
-import { writeAtomic } from '../../atomic-file';
+import { writeAtomic } from '../../../base/atomic-file';
 import type { SecretStorage } from '../../secure-keys';
 
 export interface StoredSignIn {

@@ -2,7 +2,7 @@
 
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
-import { inside, insideFolder } from '../../inside';
+import { inside, insideFolder } from '../../../base/inside';
 import { isFile } from '../../on-disk';
 import { findProjectFile } from '../../vantle/files/project-search';
 

@@ -7,7 +7,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { servedTypeOf } from '@agent-vantle/contract/file-kinds';
-import { insideFolder } from '../../inside';
+import { insideFolder } from '../../../base/inside';
 import { watchFolder } from './folder-watch';
 import type { PageScripts } from './page-scripts';
 

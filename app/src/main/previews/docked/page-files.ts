@@ -2,7 +2,7 @@
 import { constants } from 'node:fs';
 import { open, realpath, stat } from 'node:fs/promises';
 import { dirname, extname, resolve } from 'node:path';
-import { insideFolder } from '../../inside';
+import { insideFolder } from '../../../base/inside';
 
 const MAX_BYTES = 16 * 1024 * 1024;
 

@@ -4,7 +4,7 @@ import { basename } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Outcome } from '@agent-vantle/contract';
 import type { BrowserWindow, WebContents } from 'electron';
-import { inside, insideFolder } from '../../inside';
+import { inside, insideFolder } from '../../../base/inside';
 import type { Parts } from '../../subsystem';
 import type { Artifacts } from '../artifacts';
 import type { Docked } from '.';

@@ -1,7 +1,7 @@
 /** Checks the tools that a skill needs and installs the missing ones: with the person's consent, unless the skill ships with the application. */
 
 import { messageOf, record } from '@agent-vantle/contract/reading';
-import { sha256 } from '../../digest';
+import { sha256 } from '../../../base/digest';
 import { readJson, writeJson } from '../../programs/json-file';
 import type { SkillInstall } from '../../vantle/host/options';
 import type { RequirementEntry } from './load';

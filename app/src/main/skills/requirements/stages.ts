@@ -2,7 +2,7 @@
 import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord, record } from '@agent-vantle/contract/reading';
-import { inside } from '../../inside';
+import { inside } from '../../../base/inside';
 import { readJson } from '../../programs/json-file';
 import type { Gate, Requirements, Stage } from './rules';
 

@@ -1,8 +1,9 @@
 /** The checks of turns, each in a module of its own. */
+
+import { evidenceFolder } from '../../../base/evidence/store';
 import type { Parts, Subsystem } from '../../subsystem';
 import type { TurnChecksFactory } from '../host/options';
 import { createEvidence } from './evidence';
-import { evidenceFolder } from './evidence/store';
 import { createGates } from './gates';
 import { joinChecks } from './join';
 import { createServiceLedger } from './ledger';

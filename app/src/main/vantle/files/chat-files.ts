@@ -5,7 +5,7 @@ import { homedir } from 'node:os';
 import { basename, isAbsolute, join, relative, resolve } from 'node:path';
 import { suggestedFolderName } from '@agent-vantle/contract';
 import { endsIn, RESULTS } from '@agent-vantle/contract/file-kinds';
-import { inside } from '../../inside';
+import { inside } from '../../../base/inside';
 import { isFile } from '../../on-disk';
 import { findProjectFile, withoutScheme } from './project-search';
 

@@ -6,8 +6,8 @@ import { basename, dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { fillFile } from '@agent-vantle/system/files';
 import { ZipFile } from 'yazl';
-import { freeName } from '../../free-name';
-import { fillInto } from '../../write-into';
+import { freeName } from '../../../base/free-name';
+import { fillInto } from '../../../base/write-into';
 
 const MAX_ZIPPED = 500;
 

@@ -1,9 +1,9 @@
 /** Keeps an answer of the agent as a document, PDF, spreadsheet or presentation in the project's `output` folder. */
 import { existsSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { freeName } from '../../../base/free-name';
 import { asWritten, type DocumentBlock, fromMarkdown, unstyled } from '../../../documents/blocks';
 import type { Documents } from '../../../documents/documents';
-import { freeName } from '../../free-name';
 
 const KINDS = ['docx', 'pdf', 'xlsx', 'pptx'] as const;
 

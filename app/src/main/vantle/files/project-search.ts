@@ -1,7 +1,7 @@
 /** Finds the file behind a name that a chat gives, inside its project folder. */
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { isAbsolute, join, resolve } from 'node:path';
-import { inside } from '../../inside';
+import { inside } from '../../../base/inside';
 
 const SKIP_DIRS = new Set(['node_modules', '.git']);
 const MAX_DEPTH = 6;

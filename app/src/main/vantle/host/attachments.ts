@@ -2,9 +2,9 @@
 import { constants } from 'node:fs';
 import { copyFile, stat } from 'node:fs/promises';
 import { basename, extname, isAbsolute, join } from 'node:path';
-import { sha256OfFile } from '../../digest';
-import { insideFolder } from '../../inside';
-import { fillInto } from '../../write-into';
+import { sha256OfFile } from '../../../base/digest';
+import { insideFolder } from '../../../base/inside';
+import { fillInto } from '../../../base/write-into';
 import type { PromptInput } from './options';
 
 const INLINE_LIMIT = 4 * 1024 * 1024;

@@ -15,6 +15,8 @@ export function refuse(sentence: string): EngineHostError {
   return new EngineHostError('invalid_argument', sentence);
 }
 
+export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException | null)?.code ?? '');
+
 export function messageOf(error: unknown, fallback = 'error'): string {
   return (error instanceof Error && error.message) || fallback;
 }

@@ -4,6 +4,7 @@ import type {
   ApprovalDecision,
   ApprovalMode,
   ApprovalScope,
+  Choices,
   ConnectorApproval,
   ConnectorView,
   EngineEvent,
@@ -66,7 +67,7 @@ export interface CatalogRow {
   hidden?: boolean;
 }
 
-export interface HostSettings extends Partial<Record<Switch, boolean>> {
+export interface HostSettings extends Partial<Record<Switch, boolean>>, Partial<Omit<Choices, 'mode'>> {
   model: string;
   mode: 'auto' | 'everyday';
   workRouting?: boolean;
@@ -87,7 +88,6 @@ export interface HostSettings extends Partial<Record<Switch, boolean>> {
   folderGrants?: string[];
   siteGrants?: string[];
   spendLimit?: number;
-  agentsMode?: 'single' | 'team';
 }
 
 export type HostPatch = Partial<HostSettings> & { catalog?: CatalogRow[] | null };

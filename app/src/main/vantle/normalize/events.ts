@@ -101,7 +101,17 @@ function eventsOf(type: string, data: Fields, at: number, state: MapperState): U
     case 'session.execution.interrupted':
       return [{ type: 'turn.interrupted', data: { reason: str(data.reason, 40) } }];
     case 'session.step.started':
-      return [{ type: 'turn.step', data: { messageId, model: modelId(data.model), ...(data.standing === 'withheld' && { withheld: true }) } }];
+      return [
+        {
+          type: 'turn.step',
+          data: {
+            messageId,
+            model: modelId(data.model),
+            ...(data.standing === 'withheld' && { withheld: true }),
+            ...(data.continues === true && { continues: true }),
+          },
+        },
+      ];
     case 'session.step.failed':
       return [{ type: 'turn.failed', data: { error: errorOf(data.error), step: true, ...(messageId && { messageId }) } }];
     case 'session.step.ended':

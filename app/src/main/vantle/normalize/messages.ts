@@ -2,7 +2,7 @@
 import type { FileChange, Message, Part, Session, TokenCounts, UserMessage } from '@agent-vantle/contract';
 import { withoutNotes } from '../harness-notes';
 import { isUntitled } from '../titles';
-import { toolPart } from './tools';
+import { errorOf, toolPart } from './tools';
 import { count, fields, ID, LONGEST_TEXT, list, modelId, num, PATH, str, textOrNull } from './values';
 
 export function tokenCounts(tokens: unknown): TokenCounts {
@@ -86,6 +86,7 @@ export function normaliseMessages(records: unknown): Message[] {
           ...(message.tokens ? { tokens: tokenCounts(message.tokens) } : {}),
           ...(snapshot.length && { changed }),
           ...(message.standing === 'stands' && { stands: true }),
+          ...(message.continues === true && { continues: true }),
         },
       ];
     }
@@ -95,7 +96,8 @@ export function normaliseMessages(records: unknown): Message[] {
     }
     const kind = message.type === 'idle' ? message.outcome : message.type;
     if (kind !== 'compaction' && kind !== 'failed' && kind !== 'interrupted') return [];
-    return [{ ...base, role: 'system', kind, text: '', parts: [], ...(kind === 'interrupted' && message.error ? { cutOff: true } : {}) }];
+    const text = kind === 'failed' ? errorOf(message.error).message : '';
+    return [{ ...base, role: 'system', kind, text, parts: [], ...(kind === 'interrupted' && message.error ? { cutOff: true } : {}) }];
   });
 }
 

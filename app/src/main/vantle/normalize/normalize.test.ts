@@ -155,7 +155,7 @@ test('stored messages read back like the live ones', () => {
         { type: 'odd' },
       ],
     },
-    { id: 'i', type: 'idle', outcome: 'failed' },
+    { id: 'i', type: 'idle', outcome: 'failed', error: { type: 'x', message: 'The key is wrong.' } },
     { id: 'j', type: 'idle', outcome: 'done' },
     { id: 'k', type: 'idle', outcome: 'interrupted' },
     { id: 'l', type: 'idle', outcome: 'interrupted', error: { type: 'interrupted' } },
@@ -168,6 +168,7 @@ test('stored messages read back like the live ones', () => {
     ['l', 'system'],
   ]);
   expect(messages.map((message) => 'cutOff' in message)).toEqual([false, false, false, false, true]);
+  expect(messages[2]).toMatchObject({ text: 'The key is wrong.' });
   expect(messages[0]).toMatchObject({ files: [{ name: 'attachment', mime: 'text/plain' }] });
   expect(messages[1]).toMatchObject({ completedAt: null, tokens: { input: 3, output: 0, reasoning: 0, cacheRead: 4 }, changed: ['x'] });
   expect(messages[1]?.parts).toMatchObject([

@@ -9,7 +9,7 @@ import { useDrawer } from './layout/drawer';
 import { EmptyState } from './layout/empty-state';
 import { FileDrop } from './layout/file-drop';
 import { ChatSidebar } from './sidebar';
-import { EngineBanner, Topbar } from './top-bar';
+import { EngineBanner, Topbar, UnsavedBanner } from './top-bar';
 
 /** `search` is filled with the box that searches the chats. */
 export function ChatLayout({ search }: { search: RefObject<HTMLInputElement | null> }) {
@@ -37,6 +37,7 @@ export function ChatLayout({ search }: { search: RefObject<HTMLInputElement | nu
       <main id="av-main" className="av-main">
         <Topbar chat={chat} onOpenChats={drawer.show} />
         <EngineBanner />
+        <UnsavedBanner />
         {chat ? <Conversation key={chat.id} session={chat} composer={composer} /> : <EmptyState composer={composer} />}
         {terminalOpen && Terminal && <Terminal />}
       </main>

@@ -1,7 +1,8 @@
 /** Holds every sentence of the window's sources against the keys of the translation catalogs. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
-import { NATIVE_WORDS } from '@agent-vantle/contract';
+import { engineToolNames, NATIVE_WORDS, SERVER_TOOLS, type ToolServer } from '@agent-vantle/contract';
+import { describeStep } from '@agent-vantle/ui/approval-words';
 import { parseSync } from 'vite';
 import { expect, it } from 'vitest';
 import { DESIGN_STYLES } from '../styles-screen/design-styles';
@@ -100,6 +101,16 @@ it('knows every sentence that the window looks up, and draws none past the looku
 
 it('translates the words of the menus and notices of the system', () => {
   expect(NATIVE_WORDS.filter((word) => !Object.hasOwn(fr, word))).toEqual([]);
+});
+
+it('asks about every tool of the agent in words that each language has', () => {
+  const asking = (Object.keys(SERVER_TOOLS) as ToolServer[]).flatMap(engineToolNames).filter(([, permission]) => permission !== 'allow');
+  const unknown = asking.flatMap(([tool]) => {
+    const { title, template = title, fallback } = describeStep(tool);
+    const key = fallback ? title : template;
+    return Object.hasOwn(fr, key) ? [] : `${tool}: "${key}" is not in languages/fr.ts. Add it there and to the other languages.`;
+  });
+  expect(unknown).toEqual([]);
 });
 
 it('translates what is said of every design style', () => {

@@ -86,10 +86,6 @@ function useAccountTools() {
       const { id, deleted, enabled, descriptor } = item;
       if (on) await act(host().catalogChange({ ...on, item: { id, deleted, enabled, descriptor } }));
     },
-    async shareSkill(name: string): Promise<void> {
-      const on = await basis();
-      if (on) await act(host().catalogShareSkill({ ...on, name }));
-    },
     /** Only on what the person has seen. */
     async choose(itemId: string, choice: 'local' | 'remote'): Promise<void> {
       if (view?.accountId && view.revision !== null) {
@@ -191,14 +187,17 @@ const Changed = ({ tool, keep }: { tool: ChangedTool; keep: Tools['keep'] }) => 
   );
 };
 
-/** Apps to sign in to, and skills: those that ship with the application by their name, the person's own as a copy. */
+/** Apps to sign in to, and the skills that ship with the application. */
 function AddTool({ shown, providers, tools }: { shown: CatalogEdit[]; providers: string[]; tools: Tools }) {
   const id = useId();
   const [skills, setSkills] = useState<SkillRow[]>([]);
   useEffect(() => {
     host()
       .skillsList()
-      .then(setSkills, () => {}); // then only apps are offered
+      .then(
+        (rows) => setSkills(rows.filter(({ source }) => source === 'bundled')),
+        () => {},
+      ); // then only apps are offered
   }, []);
   const taken = new Set(shown.map(({ descriptor }) => descriptor && nameOf(descriptor)));
   const offer = (descriptors: ToolDescriptor[]) =>
@@ -210,11 +209,7 @@ function AddTool({ shown, providers, tools }: { shown: CatalogEdit[]; providers:
           {nameOf(descriptor)}
         </option>
       ));
-  const ownSkills = new Set(skills.filter(({ source }) => source === 'user').map(({ name }) => name));
-  const add = (descriptor: ToolDescriptor) =>
-    descriptor.kind === 'skill' && ownSkills.has(descriptor.name)
-      ? tools.shareSkill(descriptor.name)
-      : tools.change({ id: crypto.randomUUID(), deleted: false, enabled: true, descriptor });
+  const add = (descriptor: ToolDescriptor) => tools.change({ id: crypto.randomUUID(), deleted: false, enabled: true, descriptor });
   return (
     <li>
       <SettingsRow

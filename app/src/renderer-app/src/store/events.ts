@@ -111,6 +111,7 @@ export function createEventHandler(page: Page, { cards, chats, drafts, refreshes
       const { action } = getState();
       if (action && (action.action !== 'compact' || action.sessionId === chatId)) setState({ action: null });
     },
+    'turn.step': applyStream,
     'turn.delta': applyStream,
     'turn.part': applyStream,
     'turn.checking': (chatId) =>

@@ -9,6 +9,8 @@ import type { Page } from './page';
 import { WAITING_KEYS } from './waiting';
 
 const COPY_DELAY_MS = 200;
+/** On a full disk: the next try. */
+const RETRY_MS = 5_000;
 /** The main process takes no more characters. */
 const LONGEST_COPY = 1_900_000;
 
@@ -17,7 +19,7 @@ const timeOf = (stored: unknown) => (typeof stored === 'number' ? stored : 0);
 
 export type KeptWords = ReturnType<typeof createKeptWords>;
 
-export function createKeptWords({ host }: Page) {
+export function createKeptWords({ host, getState, setState }: Page) {
   /** When the storage was last copied: a storage that knows nothing of the newest copy has lost what came before it. */
   const copiedAt = savedValue('av-words-copied', timeOf);
   /** Until the last copy was looked at, a new one must not take its place. */
@@ -39,15 +41,20 @@ export function createKeptWords({ host }: Page) {
     });
     host()
       .keepDrafts(JSON.stringify({ at, words: Object.fromEntries(words) }))
-      .catch(() => undefined); // the page's own storage holds them too
+      .catch(() => ({ ok: true as const })) // the page's own storage holds them too
+      .then((answer) => {
+        const unsaved = answer.ok || entries.length === 0 ? null : (answer.error ?? '');
+        if (unsaved !== getState().unsaved) setState({ unsaved });
+        if (unsaved !== null) changed(RETRY_MS);
+      });
   }
 
-  function changed(): void {
+  function changed(delay = COPY_DELAY_MS): void {
     if (!isReady || isWaiting) return;
     isWaiting = true;
-    setTimeout(copy, COPY_DELAY_MS);
+    setTimeout(copy, delay);
   }
-  onDraftWritten(changed);
+  onDraftWritten(() => changed());
 
   return {
     changed,

@@ -154,6 +154,8 @@ interface WindowState {
   workModeNonce: number;
   app: AppState | null;
   toast: ToastState | null;
+  /** Why the person's unsent words have no copy on disk, in English; null where they have one. */
+  unsaved: string | null;
 }
 
 const WINDOW: WindowState = {
@@ -174,6 +176,7 @@ const WINDOW: WindowState = {
   workModeNonce: 0,
   app: null,
   toast: null,
+  unsaved: null,
 };
 
 interface AccountState {

@@ -1,5 +1,5 @@
 import type { DeviceLoginUpdate } from '@agent-vantle/contract';
-import { readDraft } from '@agent-vantle/ui/drafts';
+import { readDraft, writeDraft } from '@agent-vantle/ui/drafts';
 import { describe, expect, it, vi } from 'vitest';
 import { Refusal } from '../dev/fake-engine';
 import { chat, FOLDER } from '../dev/fixtures/recording';
@@ -282,4 +282,15 @@ it('puts what the person noted in the docked preview into the draft of its chat'
   expect([open, other].map(({ id }) => attach!({ sessionId: id, text: 'Make it green' }))).toEqual([{ ok: true }, { ok: true }]);
   expect(store.getState().draft?.text).toBe('Make it green');
   expect(readDraft(draftKey(store.getState(), other.id))?.text).toBe('Make it green');
+});
+
+it('says as long as unsent words have no copy on disk, and tries again by itself', async () => {
+  const { store, fake } = await openWindow({ chats: chats(chat('Open')) });
+  const host = fake.bridge as unknown as Record<string, unknown>;
+  const keep = vi.fn().mockResolvedValueOnce({ ok: false, error: 'ENOSPC: no space left on device' }).mockResolvedValue({ ok: true });
+  host.keepDrafts = keep;
+  writeDraft(draftKey(store.getState(), null), { text: 'Do not lose me', cursor: 0, files: [], at: 1 });
+  await vi.waitFor(() => expect(store.getState().unsaved).toContain('ENOSPC'), 5_000);
+  await vi.waitFor(() => expect(store.getState().unsaved).toBeNull(), 10_000);
+  expect(keep).toHaveBeenCalledTimes(2);
 });

@@ -40,6 +40,11 @@ describe('applying the stream', () => {
     expect(applyLive(broken, next).map(({ id }) => id)).toEqual(['n']);
   });
 
+  it('knows from its first word that an answer goes on with the one before', () => {
+    const begun = applyLive([], event('turn.step', { messageId: 'm', continues: true }));
+    expect(applyLive(begun, delta('text', 0, 'ns'))).toMatchObject([{ id: 'm', continues: true, parts: [{ text: 'ns' }] }]);
+  });
+
   it.each([event('turn.step', { messageId: 'm' }), event('turn.delta', { delta: 'x' })])('answers the same list for %j', (other) => {
     const live: LiveMessage[] = [];
     expect(applyLive(live, other)).toBe(live);

@@ -15,6 +15,8 @@ export interface LiveMessage {
   after?: string;
   /** An attempt at an answer that broke off and will be made again. */
   failed?: true;
+  /** Its text goes on where the answer before was cut off. */
+  continues?: true;
 }
 
 export const PENDING = 'pending-';
@@ -97,6 +99,10 @@ function begin(id: string, at: number, history: readonly Message[]): LiveMessage
 
 /** The live list after one streamed event; the very same list when the event changes nothing. */
 export function applyLive(live: LiveMessage[], event: EngineEvent, history: readonly Message[] = []): LiveMessage[] {
+  if (event.type === 'turn.step') {
+    const { messageId, continues } = event.data;
+    return continues ? [...live, { ...begin(messageId, event.at, history), continues }] : live;
+  }
   if (event.type !== 'turn.delta' && event.type !== 'turn.part') return live;
   const id = event.data?.messageId;
   if (!id) return live;
@@ -111,7 +117,8 @@ export function applyLive(live: LiveMessage[], event: EngineEvent, history: read
   }
   const next = { ...message, parts };
   // A new attempt takes the place of the one that failed.
-  return index < 0 ? [...live.filter(({ failed }) => !failed), next] : live.with(index, next);
+  const others = message.parts.length > 0 ? live : live.filter(({ failed }) => !failed);
+  return index < 0 ? [...others, next] : others.map((each) => (each === message ? next : each));
 }
 
 /**

@@ -2,7 +2,7 @@ import type { Message, ToolPart } from '@agent-vantle/contract';
 import type { ThreadRow } from '@agent-vantle/ui/rows';
 import { describe, expect, it } from 'vitest';
 import { recordedChats } from '../dev/fixtures';
-import { answer, ended, FOLDER, person, says, step } from '../dev/fixtures/recording';
+import { answer, ended, FOLDER, person, says, step, thinks } from '../dev/fixtures/recording';
 import type { LiveMessage } from './live';
 import { buildRows, createRowBuilder, type RowOptions } from './rows';
 
@@ -45,6 +45,21 @@ describe('what the person sees', () => {
       [`${message.id}:t0`, 'One\n\nTwo'],
       [`${message.id}:t1`, 'Three'],
     ]);
+  });
+
+  it('goes on in the same sentence where an answer was cut off at its size limit', () => {
+    const history = [
+      person('One'),
+      answer(says('It rai')),
+      { ...answer(thinks('Hm'), says('ns.')), continues: true as const },
+      person('Two'),
+      answer(says('Yes')),
+    ];
+    const texts = (rows: ThreadRow[]) => rows.flatMap((row) => ('text' in row ? row.text : []));
+    const builder = createRowBuilder();
+    expect(texts(builder(history, [], options))).toEqual(['One', 'Hm', 'It rains.', 'Two', 'Yes']);
+    const more = [...history, person('Three'), answer(says('To'))];
+    expect(texts(builder(more, [writing('w', 'day', { continues: true })], options))).toEqual(['One', 'Hm', 'It rains.', 'Two', 'Yes', 'Three', 'Today']);
   });
 
   it('words only the latest failure its own way', () => {

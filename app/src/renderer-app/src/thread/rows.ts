@@ -126,6 +126,7 @@ interface MessageParts {
   streaming: boolean;
   at: number | undefined;
   stands?: true;
+  continues?: true;
 }
 
 /** The options that a message's rows depend on; a change of any other leaves the remembered rows valid. */
@@ -146,17 +147,25 @@ export function createRowBuilder(): BuildRows {
   let byPart = new WeakMap<ToolPart, ThreadRow[]>();
   let texts = new Map<string, AssistantRow>();
 
-  function textRow(id: string, text: string, streaming: boolean, { at, stands }: Pick<MessageParts, 'at' | 'stands'>): AssistantRow {
+  function textRow(id: string, text: string, streaming: boolean, { at, stands, continues }: Pick<MessageParts, 'at' | 'stands' | 'continues'>): AssistantRow {
     const known = texts.get(id);
     if (known && known.text === text && known.streaming === streaming && known.at === at && known.stands === stands) return known;
-    const row: AssistantRow = { kind: 'assistant', id, text, streaming, ...(at ? { at } : {}), ...(stands ? { stands } : {}) };
+    const row: AssistantRow = {
+      kind: 'assistant',
+      id,
+      text,
+      streaming,
+      ...(at ? { at } : {}),
+      ...(stands ? { stands } : {}),
+      ...(continues ? { continues } : {}),
+    };
     const videos = streaming ? [] : videoMentions(text);
     if (videos.length > 0) row.files = videos.map((reference, index) => videoFile(reference, `${id}:video${index}`));
     texts.set(id, row);
     return row;
   }
 
-  function partsToRows({ id, parts, streaming, at, stands }: MessageParts, settings: RowOptions): ThreadRow[] {
+  function partsToRows({ id, parts, streaming, at, stands, continues }: MessageParts, settings: RowOptions): ThreadRow[] {
     const rows: ThreadRow[] = [];
     let pending: TextPart[] = [];
     let count = 0;
@@ -165,7 +174,14 @@ export function createRowBuilder(): BuildRows {
         .map((part) => part.text)
         .filter(Boolean)
         .join('\n\n');
-      if (text) rows.push(textRow(`${id}:t${count++}`, text, streaming && !pending.at(-1)!.done, { at, stands }));
+      if (text)
+        rows.push(
+          textRow(`${id}:t${count++}`, text, streaming && !pending.at(-1)!.done, {
+            at,
+            stands,
+            ...(rows.every(({ kind }) => kind === 'reasoning') && { continues }),
+          }),
+        );
       pending = [];
     };
     parts.forEach((part, index) => {

@@ -7,8 +7,8 @@ import { basename, join } from 'node:path';
 import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
+import { freeName } from '../../../base/free-name';
 import { fillInProject, project, resolveWrite } from '../../../documents/paths';
-import { freeName } from '../../../main/free-name';
 import { askApplication } from '../../door';
 import { type Extra, stayingAlive } from '../../signs-of-life';
 

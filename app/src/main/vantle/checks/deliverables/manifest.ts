@@ -2,11 +2,11 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Entry } from 'yauzl';
+import { LONGEST_TEXT, visibleText } from '../../../../base/words';
 import { type Archive, isFolder, openArchive } from './archive';
 import { imageSizeOf } from './image-size';
 import { docxSections, type Section, type Sheet, xlsxSheets } from './office';
 import { htmlOffline, type PageAssets } from './page';
-import { LONGEST_TEXT, visibleText } from './words';
 
 export type FileKind = 'image' | 'zip' | 'document' | 'spreadsheet' | 'website' | 'other';
 

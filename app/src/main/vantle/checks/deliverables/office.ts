@@ -1,6 +1,7 @@
 /** Sections of Word documents and sheets of workbooks, as their packages hold them. */
+
+import { countWords, LONGEST_TEXT } from '../../../../base/words';
 import { openArchive, textOf } from './archive';
-import { countWords, LONGEST_TEXT } from './words';
 
 export interface Section {
   /** Empty for what stands before the first heading. */

@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { EngineEvent } from '@agent-vantle/contract';
 import { afterAll, describe, expect, it } from 'vitest';
+import { addClaims, formatValue, sourceKind, toDecimal } from '../../../../base/evidence/claims';
+import { expandLedger, ledgerMarkdown, ledgerNote, ledgerSheet } from '../../../../base/evidence/tables';
 import { recordEvidence } from '../../../../servers/tasks/evidence';
 import type { CheckHost } from '../../host/options';
 import { createEvidence } from '.';
-import { addClaims, formatValue, sourceKind, toDecimal } from './claims';
-import { expandLedger, ledgerMarkdown, ledgerNote, ledgerSheet } from './tables';
 
 const price = (value: string, source_url: string) => ({ entity: 'Acme Corp', metric: 'Price', claim: 'It costs that.', value, source_url, quote: 'only that' });
 const ACME = 'https://www.acme.com/pricing';

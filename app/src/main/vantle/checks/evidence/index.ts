@@ -1,12 +1,12 @@
 /** Keeps what a conversation's research rests on: the pages that were opened, and the claims that the agent recorded from them. */
 import type { ToolPart } from '@agent-vantle/contract';
-import { writeAtomic } from '../../../atomic-file';
+import { writeAtomic } from '../../../../base/atomic-file';
+import { addClaims } from '../../../../base/evidence/claims';
+import { type Evidence, evidenceFile, forgetEvidence, openedIn, pageEntry, readEvidence, shareEvidence } from '../../../../base/evidence/store';
+import { ledgerNote } from '../../../../base/evidence/tables';
 import { messageOf } from '../../host/errors';
 import type { TurnChecksFactory } from '../../host/options';
 import { isTool } from '../gates/job';
-import { addClaims } from './claims';
-import { type Evidence, evidenceFile, forgetEvidence, openedIn, pageEntry, readEvidence, shareEvidence } from './store';
-import { ledgerNote } from './tables';
 
 const MOST_PAGES = 2000;
 

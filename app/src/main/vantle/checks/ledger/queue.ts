@@ -2,8 +2,8 @@
 
 import { readFileSync, rmSync } from 'node:fs';
 import { record } from '@agent-vantle/contract/reading';
-import { writeAtomic } from '../../../atomic-file';
-import { sha256 } from '../../../digest';
+import { writeAtomic } from '../../../../base/atomic-file';
+import { sha256 } from '../../../../base/digest';
 
 export interface LedgerOp extends Record<string, unknown> {
   op: string;

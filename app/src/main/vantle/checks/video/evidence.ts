@@ -2,7 +2,7 @@
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
-import { inside } from '../../../inside';
+import { inside } from '../../../../base/inside';
 import { isNumber, isText, rows, type VideoPlan } from './plan';
 
 const FILM = /\.(?:mp4|mov|webm)$/i;

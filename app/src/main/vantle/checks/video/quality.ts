@@ -4,7 +4,7 @@ import { copyFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { FilmFault } from '@agent-vantle/contract';
-import { fillInto } from '../../../write-into';
+import { fillInto } from '../../../../base/write-into';
 import { deliveries, fileIn, holds, shown } from './evidence';
 import { isNumber, rows, type VideoPlan } from './plan';
 import type { RunProgram } from './programs';

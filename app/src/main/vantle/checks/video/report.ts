@@ -2,7 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { record } from '@agent-vantle/contract/reading';
-import { writeInto } from '../../../write-into';
+import { writeInto } from '../../../../base/write-into';
 import { type CriticScore, RUBRIC } from './critic';
 import { deliveries, notesFile } from './evidence';
 import { isNumber, PLAN, readPlan, rows, type VideoPlan } from './plan';

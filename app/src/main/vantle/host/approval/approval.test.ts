@@ -4,7 +4,7 @@ import type { ApprovalDetails, PlaceUse } from '@agent-vantle/contract';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { onPosix } from '@agent-vantle/system/testing';
 import { expect, test } from 'vitest';
-import { insideFolder } from '../../../inside';
+import { insideFolder } from '../../../../base/inside';
 import { connectorOfAction, creditsIn } from './connectors';
 import { decideApproval } from './decision';
 import { folderOf, pathsIn, placesNamedIn, rootsOf } from './places';

@@ -3,7 +3,7 @@ import type { Approval, PlaceUse } from '@agent-vantle/contract';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { lookIn } from '@agent-vantle/shell-words';
 import { isShared } from '@agent-vantle/system/own-folder';
-import { insideFolder } from '../../../inside';
+import { insideFolder } from '../../../../base/inside';
 import { CUT_INPUT_TEXT } from '../../normalize';
 import { acceptsAutomatically, choiceFor, connectorOfAction, isWanted, lookingUpIn, onlyLooksUp, type PolicyConnector } from './connectors';
 import { folderOf, siteOf } from './places';

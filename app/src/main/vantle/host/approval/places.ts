@@ -1,7 +1,7 @@
 /** Which places a step concerns, and which of them a chat may use: read from commands, messages and requests. */
 import { homedir } from 'node:os';
 import { isAbsolute, join, parse, resolve } from 'node:path';
-import { insideFolder } from '../../../inside';
+import { insideFolder } from '../../../../base/inside';
 
 const PATH_IN_TEXT =
   /(?<=^|[\s"'=(,])(?:(~|\$HOME|%USERPROFILE%|\$env:USERPROFILE)(?=[/\\\s"'`]|$)[^\s"'`;|&<>]*|[A-Za-z]:[/\\][^\s"'`;|&<>]*|\/(?:[^/\s"'`;|&<>][^\s"'`;|&<>]*)?)/g;

@@ -26,20 +26,21 @@ const UNTIL_DONE = { timeoutMs: Number.POSITIVE_INFINITY };
 
 const withoutPatch = ({ patch: _patch, ...change }: FileChange): FileChange => change;
 
-type WireUndone = Partial<Record<'meanwhile' | 'lost' | 'stayed' | 'history', string[]>> & {
+type WireUndone = Partial<Record<'meanwhile' | 'lost' | 'stayed' | 'older' | 'history', string[]>> & {
   files?: WireDiff[];
   unrecorded?: boolean;
   commands?: boolean;
   asides?: Undone['asides'];
 };
 
-const undoneFrom = ({ files, meanwhile, unrecorded, commands, lost, stayed, asides, history }: WireUndone): Undone => ({
+const undoneFrom = ({ files, meanwhile, unrecorded, commands, lost, stayed, older, asides, history }: WireUndone): Undone => ({
   files: normaliseDiff(files).map(withoutPatch),
   ...(meanwhile?.length && { meanwhile }),
   ...(unrecorded && { unrecorded }),
   ...(commands && { commands }),
   ...(lost?.length && { lost }),
   ...(stayed?.length && { stayed }),
+  ...(older?.length && { older }),
   ...(asides?.length && { asides }),
   ...(history?.length && { history: true as const }),
 });

@@ -2,7 +2,7 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { listOf, record, text } from '@agent-vantle/contract/reading';
-import { writeAtomic } from '../../../atomic-file';
+import { writeAtomic } from '../../../../base/atomic-file';
 import type { ChildRouter } from '../../child-sessions';
 import { RESUME_NOTE } from '../../harness-notes';
 import type { Approvals } from '../approval';

@@ -38,6 +38,7 @@ describe('a call to the engine', () => {
     [422, '{"error":"Image.SizeError"}', '/api/session/ses_abc/prompt', 'invalid_argument', HOST_ERRORS.attachment],
     [400, 'no', '/api/session/ses_abc/prompt', 'invalid_argument', HOST_ERRORS.refused],
     [500, 'no', '/api/session/ses_abc/prompt', 'engine_error', HOST_ERRORS.notSent],
+    [507, 'no', '/api/session/ses_abc/prompt', 'engine_error', HOST_ERRORS.noSpace],
     [426, 'no', '/api/session/ses_abc/prompt', 'engine_error', HOST_ERRORS.newer],
     [500, 'no', '/api/session/ses_abc/compact', 'engine_error', HOST_ERRORS.failed],
     [200, 'ok', '/api/info', 'engine_error', HOST_ERRORS.failed],

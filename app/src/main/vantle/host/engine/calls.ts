@@ -41,7 +41,7 @@ function failure(path: string, status: number, body: string): EngineHostError {
   if (ATTACHMENT_FAULT.test(body)) return new EngineHostError('invalid_argument', HOST_ERRORS.attachment);
   if (status === 400) return new EngineHostError('invalid_argument', HOST_ERRORS.refused);
   if (status === 426) return new EngineHostError('engine_error', HOST_ERRORS.newer);
-  if (status === 507 && path.includes('/revert/')) return new EngineHostError('engine_error', HOST_ERRORS.diskFull);
+  if (status === 507) return new EngineHostError('engine_error', path.includes('/revert/') ? HOST_ERRORS.diskFull : HOST_ERRORS.noSpace);
   return new EngineHostError('engine_error', path.endsWith('/prompt') ? HOST_ERRORS.notSent : HOST_ERRORS.failed);
 }
 

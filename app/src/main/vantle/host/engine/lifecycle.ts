@@ -1,16 +1,18 @@
 /** Starts and stops the relay and the supervised engine, and brings new settings to them. */
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Health } from '@agent-vantle/contract';
+import { type Health, HOST_ERRORS } from '@agent-vantle/contract';
 import { compileCatalog } from '@agent-vantle/engine-host/configuration';
 import { buildEngineEnv } from '@agent-vantle/engine-host/environment';
 import { type EngineProcess, launchEngine } from '@agent-vantle/engine-host/launch';
 import { type EngineSupervisor, type SupervisorEvent, supervise } from '@agent-vantle/engine-host/supervise';
-import { writeAtomic } from '../../../atomic-file';
-import { within } from '../../../time-limit';
+import { writeAtomic } from '../../../../base/atomic-file';
+import { within } from '../../../../base/time-limit';
+import { isFile } from '../../../on-disk';
 import type { SessionMemory } from '../../memory';
 import type { Resume } from '../chats/resume';
 import type { Connectors } from '../connectors';
-import { EngineHostError, EngineStartError, messageOf } from '../errors';
+import { EngineHostError, EngineStartError, isDiskFull, messageOf } from '../errors';
 import type { Events } from '../events';
 import { API_VERSION, type ConfigureResult, type EngineHost, type HostPatch } from '../options';
 import { type EngineHandle, ensureFolder, type HostState } from '../state';
@@ -92,7 +94,10 @@ export function createLifecycle(needs: LifecycleNeeds): Lifecycle {
   function assemble(relayOrigin: string): void {
     config = buildConfig(state, relayOrigin, memory);
     state.servers = config.servers;
-    writeAtomic(join(options.dataRoot, 'catalog.json'), JSON.stringify(compileCatalog({ models: config.models })));
+    const file = join(options.dataRoot, 'catalog.json');
+    const catalog = JSON.stringify(compileCatalog({ models: config.models }));
+    // On a full disk the chats open all the same.
+    if (!isFile(file) || readFileSync(file, 'utf8') !== catalog) writeAtomic(file, catalog);
   }
 
   function launch(signal: AbortSignal): Promise<EngineProcess> {
@@ -212,7 +217,7 @@ export function createLifecycle(needs: LifecycleNeeds): Lifecycle {
         await stopStack();
         throw new EngineStartError(NOT_STARTED);
       }
-      state.lastError = error instanceof EngineHostError ? error.message : NOT_STARTED;
+      state.lastError = error instanceof EngineHostError ? error.message : isDiskFull(error) ? HOST_ERRORS.noSpace : NOT_STARTED;
       if (!(error instanceof EngineHostError)) state.log(`engine start: ${messageOf(error, 'failed')}`);
       // An engine that was given up has been reported already.
       if (state.phase !== 'failed') enter('failed');

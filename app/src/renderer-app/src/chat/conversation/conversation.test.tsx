@@ -1,4 +1,4 @@
-import type { Approval } from '@agent-vantle/contract';
+import type { Approval, Message } from '@agent-vantle/contract';
 import type { ThreadRow } from '@agent-vantle/ui/rows';
 import { act, cleanup, fireEvent, render, renderHook, screen, waitFor, within } from '@testing-library/react';
 import { createRef } from 'react';
@@ -183,6 +183,11 @@ describe('a failure', () => {
       'Could not finish. The engine stopped.',
     ]);
     expect(screen.getAllByRole('button', { name: 'Try again' })).toHaveLength(1);
+  });
+
+  it('keeps its cause through a restart', async () => {
+    await open({ session: chat('Wrong key'), messages: [person('One'), { ...ended('failed'), text: 'The key is wrong.' } as Message] });
+    expect(screen.getByRole('alert').textContent).toContain('The key is wrong.');
   });
 
   it('shows on the failed turn’s own row where there is one, and waits for the end of the turn', async () => {

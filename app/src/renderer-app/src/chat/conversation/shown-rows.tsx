@@ -16,10 +16,10 @@ import { createRowBuilder, isHarnessNote } from '../../thread';
 import { relativePath } from './project-paths';
 import { TakenBack } from './taken-back';
 
-/** Whether the turn that the person asked for last has ended in a failure. */
-function lastTurnFailed(history: readonly Message[]): boolean {
+/** The failure that the turn which the person asked for last has ended in. */
+function lastFailure(history: readonly Message[]): Message | undefined {
   const failed = history.findLastIndex((message) => message.role === 'system' && message.kind === 'failed');
-  return failed > history.findLastIndex((message) => message.role === 'user' && !isHarnessNote(message.text));
+  return failed > history.findLastIndex((message) => message.role === 'user' && !isHarnessNote(message.text)) ? history[failed] : undefined;
 }
 
 const sendAsPerson = (text: string) => void send(text);
@@ -105,28 +105,31 @@ export function withAutomatic<Row extends ThreadRow>(rows: Row[], steps: readonl
 
 /** `error` is the chat's failure where no row tells it yet. */
 export function useShownRows({ id, directory }: Session): { built: ThreadRow[]; rows: UiRow[]; error: string | null } {
-  const { answered, history, live, answers, steps, message } = useChat(id, (chat) => ({
+  const { answered, history, live, answers, steps, heard } = useChat(id, (chat) => ({
     answered: chat.answered,
     history: chat.messages,
     live: chat.live,
     answers: chat.answers,
     steps: chat.steps,
-    message: chat.error,
+    heard: chat.error,
   }));
   const showReasoning = useStore((state) => state.settings?.showReasoning !== false);
   const parallelAgents = useStore((state) => state.settings?.parallelAgents === true);
   const newer = useNewerVersion();
   const language = useLanguage();
 
+  const failure = useMemo(() => lastFailure(history), [history]);
+  const isTold = failure !== undefined;
+  // After a restart only the history knows the cause.
+  const message = heard ?? (failure?.role === 'system' ? failure.text : '');
   const unreachable = useStore((state) => state.account?.stale === true) && message === RELAY_SENTENCES.temporary;
   const error = unreachable
     ? t('Could not reach Agent Vantle. Check your connection, then send your message again.')
     : message
       ? withUpdate(gatewayErrorText(message), newer)
       : null;
-  const isTold = useMemo(() => lastTurnFailed(history), [history]);
   const buildRows = useMemo(createRowBuilder, []);
-  const hasError = message !== null;
+  const hasError = heard !== null;
   // `language` because the labels are in the page's.
   const labels = useMemo(
     () => ({

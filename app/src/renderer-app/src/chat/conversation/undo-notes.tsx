@@ -24,11 +24,12 @@ function Files({ title, files }: { title: string; files: readonly string[] | und
   );
 }
 
-export function UndoNotes({ undone: { unrecorded, commands, lost, stayed, asides, history }, folder }: { undone: Undone; folder?: string }) {
+export function UndoNotes({ undone: { unrecorded, commands, lost, stayed, older, asides, history }, folder }: { undone: Undone; folder?: string }) {
   return (
     <div className="av-undonotes">
       <Files title={t('These can’t be restored, as no copy of them was kept:')} files={lost} />
       <Files title={t('These stay, as others may have changed them or moved them here:')} files={stayed} />
+      <Files title={t('These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:')} files={older} />
       {asides && (
         <div>
           {t('These were changed later. Both versions stay, one of them under a new name:')}

@@ -1,3 +1,3 @@
 export { AccountActionCard } from './account-action-card';
-export { EngineBanner } from './engine-banner';
+export { EngineBanner, UnsavedBanner } from './engine-banner';
 export { Topbar } from './top-bar';

@@ -1458,6 +1458,8 @@ export default {
   'Your plan': 'خطتك',
   'These can’t be restored, as no copy of them was kept:': 'لا يمكن استعادة هذه الملفات لأنه لم تُحفظ نسخة منها:',
   'These stay, as others may have changed them or moved them here:': 'تبقى هذه الملفات، فربما عدّلها آخرون أو نقلوها إلى هنا:',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    'تبقى هذه الملفات، فقد عدّلها إصدار سابق من Agent Vantle ولا توجد نسخة لا تزال صالحة منها:',
   'What was committed stays in the repository’s history.': 'ما حُفظ في المستودع يبقى في سجلّه.',
   'Written by the agent. Untick what should stay as it is:': 'ما كتبه الوكيل. أزل العلامة عمّا يجب أن يبقى كما هو:',
   'Only this folder goes back. What commands changed elsewhere stays.': 'يعود هذا المجلد وحده إلى حالته السابقة. أما ما غيّرته الأوامر في أماكن أخرى فيبقى.',
@@ -1497,6 +1499,7 @@ export default {
   'Waits until you have answered the request above.': 'تنتظر حتى تجيب عن الطلب أعلاه.',
   'This computer has no voice to read with.': 'لا يوجد صوت للقراءة على هذا الكمبيوتر.',
   'There is no space left on the disk. Free some, then try again.': 'لم تبقَ مساحة على القرص. أفرغ بعض المساحة ثم حاول مجددًا.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.': '{reason} أبقِ هذه النافذة مفتوحة حتى ذلك الحين: ما كتبته لم يُحفظ بعد.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'لا يسمح هذا الكمبيوتر بذلك هنا. اختر مجلدًا آخر، أو غيّر أذوناته.',
   '{n} blank lines': 'الأسطر الفارغة: {n}',
@@ -1788,7 +1791,6 @@ export default {
   'Could not save this plugin connection. Your other servers were preserved.': 'تعذّر حفظ هذا الاتصال. لم تتغير خوادمك الأخرى.',
   'Manage this server in MCP servers.': 'أدر هذا الخادم من قسم الاتصالات (MCP).',
   'Could not remove the saved plugin connection.': 'تعذّرت إزالة الاتصال المحفوظ.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.': 'يحفظ الحساب مهارات لا تتجاوز 50 ملفًا و256 كيلوبايت، وهذه أكبر من ذلك.',
   'Manage account tools in Account sync.': 'أدر أدوات الحساب من قسم مزامنة الحساب.',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.': 'تعذّرت قراءة إعدادات MCP. استعد ملف mcp.json أو أصلحه قبل الحفظ.',
   'A maximum of 50 servers is supported.': 'الحد الأقصى 50 خادمًا.',

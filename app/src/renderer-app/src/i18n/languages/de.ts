@@ -1498,6 +1498,8 @@ const de: Catalog = {
     'Deine Einstellungsdatei war beschädigt, und es gab keine Kopie davon. Sieh deine Einstellungen noch einmal durch.',
   '{n} chats could not be deleted from this computer.': 'Chats, die nicht von diesem Computer gelöscht werden konnten: {n}.',
   'These stay, as others may have changed them or moved them here:': 'Diese bleiben, weil andere sie vielleicht geändert oder hierher verschoben haben:',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    'Diese bleiben, weil eine frühere Version von Agent Vantle sie geändert hat und keine noch brauchbare Kopie davon da ist:',
   'What was committed stays in the repository’s history.': 'Was committet wurde, bleibt im Verlauf des Repositorys.',
   'Written by the agent. Untick what should stay as it is:': 'Vom Agenten geschrieben. Nimm das Häkchen weg, wo etwas bleiben soll, wie es ist:',
   'Only this folder goes back. What commands changed elsewhere stays.': 'Nur dieser Ordner wird zurückgesetzt. Was Befehle anderswo geändert haben, bleibt.',
@@ -1545,6 +1547,8 @@ const de: Catalog = {
   'Waits until you have answered the request above.': 'Wartet, bis du die Anfrage oben beantwortet hast.',
   'This computer has no voice to read with.': 'Dieser Computer hat keine Stimme zum Vorlesen.',
   'There is no space left on the disk. Free some, then try again.': 'Auf dem Datenträger ist kein Platz mehr. Gib etwas frei und versuche es dann noch einmal.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason} Lass dieses Fenster bis dahin offen: Was du geschrieben hast, ist noch nicht gespeichert.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'Dieser Computer lässt das hier nicht zu. Wähle einen anderen Ordner oder ändere seine Berechtigungen.',
   '{n} blank lines': '{n} Leerzeilen',
@@ -1861,8 +1865,6 @@ const de: Catalog = {
     'Diese Verbindung konnte nicht gespeichert werden. Deine anderen Server blieben erhalten.',
   'Manage this server in MCP servers.': 'Verwalte diesen Server unter MCP-Server.',
   'Could not remove the saved plugin connection.': 'Die gespeicherte Verbindung konnte nicht entfernt werden.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.':
-    'Ein Konto nimmt Skills mit bis zu 50 Dateien und 256 KB auf. Dieser ist größer.',
   'Manage account tools in Account sync.': 'Verwalte die Tools deines Kontos im Kontoabgleich.',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'Die MCP-Konfiguration konnte nicht gelesen werden. Stelle mcp.json wieder her oder repariere die Datei, bevor du speicherst.',

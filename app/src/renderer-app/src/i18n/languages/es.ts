@@ -1488,6 +1488,8 @@ const es: Catalog = {
     'Tu archivo de ajustes estaba dañado y no había ninguna copia. Revisa tus ajustes.',
   '{n} chats could not be deleted from this computer.': 'Chats que no se han podido eliminar de este ordenador: {n}.',
   'These stay, as others may have changed them or moved them here:': 'Estos se quedan, porque quizá otros los han cambiado o movido aquí:',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    'Estos se quedan, porque los cambió una versión anterior de Agent Vantle y no hay ninguna copia que aún sirva:',
   'What was committed stays in the repository’s history.': 'Lo que se confirmó en un commit sigue en el historial del repositorio.',
   'Written by the agent. Untick what should stay as it is:': 'Escritos por el agente. Desmarca lo que deba quedarse como está:',
   'Only this folder goes back. What commands changed elsewhere stays.': 'Solo esta carpeta vuelve atrás. Lo que los comandos cambiaron en otro lugar se queda.',
@@ -1533,6 +1535,8 @@ const es: Catalog = {
   'Waits until you have answered the request above.': 'Espera a que respondas a la petición de arriba.',
   'This computer has no voice to read with.': 'Este ordenador no tiene ninguna voz para leer en voz alta.',
   'There is no space left on the disk. Free some, then try again.': 'No queda espacio en el disco. Libera un poco y vuelve a intentarlo.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason} Mientras tanto, deja esta ventana abierta: lo que has escrito aún no está guardado.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'Este ordenador no permite hacerlo aquí. Elige otra carpeta o cambia sus permisos.',
   '{n} blank lines': '{n} líneas en blanco',
@@ -1848,8 +1852,6 @@ const es: Catalog = {
     'No se ha podido guardar la conexión de este conector. Tus otros servidores se han conservado.',
   'Manage this server in MCP servers.': 'Gestiona este servidor en Servidores MCP.',
   'Could not remove the saved plugin connection.': 'No se ha podido quitar la conexión guardada del conector.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.':
-    'Una cuenta guarda habilidades de hasta 50 archivos y 256 KB. Esta es más grande.',
   'Manage account tools in Account sync.': 'Gestiona las herramientas de la cuenta en Sincronización de la cuenta.',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'No se ha podido leer la configuración de MCP. Restaura o repara mcp.json antes de guardar.',

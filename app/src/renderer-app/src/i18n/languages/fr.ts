@@ -1493,6 +1493,8 @@ const fr: Catalog = {
   'Your plan': 'Votre offre',
   'These can’t be restored, as no copy of them was kept:': 'Ces fichiers ne peuvent pas être restaurés, car aucune copie n’en a été gardée :',
   'These stay, as others may have changed them or moved them here:': 'Ces fichiers restent, car d’autres les ont peut-être modifiés ou déplacés ici :',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    'Ces fichiers restent, car une version antérieure d’Agent Vantle les a modifiés sans garder de copie encore utilisable :',
   'What was committed stays in the repository’s history.': 'Ce qui a été validé reste dans l’historique du dépôt.',
   'Written by the agent. Untick what should stay as it is:': 'Écrits par l’agent. Décochez ce qui doit rester tel quel :',
   'Only this folder goes back. What commands changed elsewhere stays.': 'Seul ce dossier revient en arrière. Ce que des commandes ont modifié ailleurs reste.',
@@ -1537,6 +1539,8 @@ const fr: Catalog = {
   'Waits until you have answered the request above.': 'Attend votre réponse à la demande ci-dessus.',
   'This computer has no voice to read with.': 'Cet ordinateur n’a aucune voix pour la lecture.',
   'There is no space left on the disk. Free some, then try again.': 'Il n’y a plus de place sur le disque. Libérez-en, puis réessayez.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason} Gardez cette fenêtre ouverte d’ici là : ce que vous avez écrit n’est pas encore enregistré.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'Cet ordinateur ne le permet pas ici. Choisissez un autre dossier, ou changez ses autorisations.',
   '{n} blank lines': '{n} lignes vides',
@@ -1853,8 +1857,6 @@ const fr: Catalog = {
     'Cette connexion n’a pas pu être enregistrée. Vos autres serveurs n’ont pas changé.',
   'Manage this server in MCP servers.': 'Gérez ce serveur dans Connexions (MCP).',
   'Could not remove the saved plugin connection.': 'La connexion enregistrée n’a pas pu être supprimée.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.':
-    'Un compte conserve des compétences de 50 fichiers et 256 Ko au plus. Celle-ci est plus grande.',
   'Manage account tools in Account sync.': 'Gérez les outils du compte dans Synchronisation du compte.',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'La configuration MCP n’a pas pu être lue. Restaurez ou réparez mcp.json avant d’enregistrer.',

@@ -1456,6 +1456,8 @@ const hi: Catalog = {
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
     'आपकी सेटिंग की फ़ाइल खराब हो गई थी और उसकी कोई कॉपी नहीं थी। अपनी सेटिंग एक बार देख लें।',
   'These stay, as others may have changed them or moved them here:': 'ये रहेंगी, क्योंकि हो सकता है कि इन्हें किसी और ने बदला हो या यहाँ लाया हो:',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    'ये रहेंगी, क्योंकि इन्हें Agent Vantle के पुराने संस्करण ने बदला था और कोई काम आने वाली प्रति नहीं बची:',
   'What was committed stays in the repository’s history.': 'जो कमिट हो चुका है, वह रिपॉज़िटरी के इतिहास में रहेगा।',
   'Written by the agent. Untick what should stay as it is:': 'एजेंट ने ये लिखीं। जो जैसा है वैसा रहना चाहिए, उससे निशान हटाएँ:',
   'Only this folder goes back. What commands changed elsewhere stays.': 'केवल यह फ़ोल्डर पहले जैसा होगा। कमांड ने कहीं और जो बदला, वह बना रहेगा।',
@@ -1498,6 +1500,7 @@ const hi: Catalog = {
   'Waits until you have answered the request above.': 'ऊपर के अनुरोध पर आपके जवाब का इंतज़ार है।',
   'This computer has no voice to read with.': 'इस कंप्यूटर में पढ़कर सुनाने वाली कोई आवाज़ नहीं है।',
   'There is no space left on the disk. Free some, then try again.': 'डिस्क में जगह नहीं बची। थोड़ी जगह खाली करें, फिर कोशिश करें।',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.': '{reason} तब तक यह विंडो खुली रखें: आपका लिखा हुआ अभी सहेजा नहीं गया है।',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'यह कंप्यूटर यहाँ इसकी अनुमति नहीं देता। कोई दूसरा फ़ोल्डर चुनें या इस फ़ोल्डर की अनुमतियाँ बदलें।',
   '{n} blank lines': '{n} खाली पंक्तियाँ',
@@ -1787,7 +1790,6 @@ const hi: Catalog = {
   'Could not save this plugin connection. Your other servers were preserved.': 'यह कनेक्शन सेव नहीं हो सका। आपके बाकी सर्वर सुरक्षित हैं।',
   'Manage this server in MCP servers.': 'इस सर्वर को “कनेक्शन (MCP)” में मैनेज करें।',
   'Could not remove the saved plugin connection.': 'सेव किया हुआ कनेक्शन हटाया नहीं जा सका।',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.': 'खाते में 50 फ़ाइलों और 256 KB तक के कौशल रखे जाते हैं। यह उससे बड़ा है।',
   'Manage account tools in Account sync.': 'खाते के टूल “खाता सिंक” में मैनेज करें।',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.': 'MCP की सेटिंग पढ़ी नहीं जा सकीं। सेव करने से पहले mcp.json को वापस लाएँ या ठीक करें।',
   'A maximum of 50 servers is supported.': 'ज़्यादा से ज़्यादा 50 सर्वर रखे जा सकते हैं।',

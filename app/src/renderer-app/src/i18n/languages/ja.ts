@@ -1478,6 +1478,8 @@ const ja: Catalog = {
   'Your plan': '現在のプラン',
   'These can’t be restored, as no copy of them was kept:': '次のファイルはコピーが残っていないため、元に戻せません：',
   'These stay, as others may have changed them or moved them here:': '次のファイルは、ほかの誰かが変更したかここへ移動した可能性があるため、そのまま残ります：',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    '次のファイルは、以前のバージョンの Agent Vantle が変更したもので、使えるコピーがないため、そのまま残ります：',
   'What was committed stays in the repository’s history.': 'コミットした内容は、リポジトリの履歴に残ります。',
   'Written by the agent. Untick what should stay as it is:': 'エージェントが書いたファイルです。そのまま残すものはチェックを外してください：',
   'Only this folder goes back. What commands changed elsewhere stays.':
@@ -1522,6 +1524,8 @@ const ja: Catalog = {
   'Waits until you have answered the request above.': '上の確認に回答すると送信されます。',
   'This computer has no voice to read with.': 'このコンピューターには読み上げ用の音声がありません。',
   'There is no space left on the disk. Free some, then try again.': 'ディスクの空き容量がありません。空きを作って、もう一度お試しください。',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason}それまでこのウィンドウを開いたままにしてください。入力した内容はまだ保存されていません。',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'この場所ではその操作が許可されていません。別のフォルダーを選ぶか、フォルダーのアクセス権を変更してください。',
   '{n} blank lines': '空行{n}行',
@@ -1826,8 +1830,6 @@ const ja: Catalog = {
     'このコネクターの接続を保存できませんでした。ほかのサーバーはそのまま残っています。',
   'Manage this server in MCP servers.': 'このサーバーは「接続（MCP）」で管理してください。',
   'Could not remove the saved plugin connection.': '保存されたコネクターの接続を削除できませんでした。',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.':
-    'アカウントに保存できるスキルは、ファイル50件、256 KB までです。このスキルはそれを超えています。',
   'Manage account tools in Account sync.': 'アカウントのツールは「アカウントの同期」で管理してください。',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'MCP の設定を読み込めませんでした。保存する前に mcp.json を復元または修復してください。',

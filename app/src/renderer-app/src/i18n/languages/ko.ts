@@ -1468,6 +1468,8 @@ const ko: Catalog = {
   'Your plan': '내 플랜',
   'These can’t be restored, as no copy of them was kept:': '다음 파일은 사본이 남아 있지 않아 되돌릴 수 없습니다:',
   'These stay, as others may have changed them or moved them here:': '다음 파일은 다른 사람이 변경했거나 여기로 옮겼을 수 있어 그대로 둡니다:',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    '다음 파일은 이전 버전의 Agent Vantle이 변경했고 지금 쓸 수 있는 사본이 없어 그대로 둡니다:',
   'What was committed stays in the repository’s history.': '커밋한 내용은 저장소 기록에 남습니다.',
   'Written by the agent. Untick what should stay as it is:': '에이전트가 작성한 파일입니다. 그대로 둘 항목은 선택을 해제하세요:',
   'Only this folder goes back. What commands changed elsewhere stays.': '이 폴더만 되돌아갑니다. 명령이 다른 곳에서 변경한 내용은 그대로 남습니다.',
@@ -1510,6 +1512,8 @@ const ko: Catalog = {
   'Waits until you have answered the request above.': '위의 요청에 답하면 보냅니다.',
   'This computer has no voice to read with.': '이 컴퓨터에는 소리 내어 읽을 음성이 없습니다.',
   'There is no space left on the disk. Free some, then try again.': '디스크에 남은 공간이 없습니다. 공간을 확보한 다음 다시 시도하세요.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason} 그때까지 이 창을 열어 두세요. 작성한 내용이 아직 저장되지 않았습니다.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     '이 위치에서는 허용되지 않는 작업입니다. 다른 폴더를 선택하거나 폴더 권한을 변경하세요.',
   '{n} blank lines': '빈 줄 {n}개',
@@ -1810,7 +1814,6 @@ const ko: Catalog = {
   'Could not save this plugin connection. Your other servers were preserved.': '이 커넥터 연결을 저장하지 못했습니다. 다른 서버는 그대로 유지됩니다.',
   'Manage this server in MCP servers.': "이 서버는 '연결(MCP)'에서 관리하세요.",
   'Could not remove the saved plugin connection.': '저장된 커넥터 연결을 제거하지 못했습니다.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.': '계정에는 파일 50개, 256KB 이하의 스킬을 보관합니다. 이 스킬은 더 큽니다.',
   'Manage account tools in Account sync.': "계정 도구는 '계정 동기화'에서 관리하세요.",
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'MCP 설정을 읽지 못했습니다. 저장하기 전에 mcp.json 파일을 복원하거나 복구하세요.',

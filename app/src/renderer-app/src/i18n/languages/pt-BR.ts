@@ -1483,6 +1483,8 @@ const ptBR: Catalog = {
     'Seu arquivo de configurações estava danificado, e não havia cópia dele. Confira suas configurações.',
   '{n} chats could not be deleted from this computer.': 'Chats que não puderam ser excluídos deste computador: {n}.',
   'These stay, as others may have changed them or moved them here:': 'Estes ficam, pois outras pessoas podem ter alterado ou movido para cá:',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    'Estes ficam, pois uma versão anterior do Agent Vantle os alterou e não há cópia que ainda sirva:',
   'What was committed stays in the repository’s history.': 'O que entrou em um commit continua no histórico do repositório.',
   'Written by the agent. Untick what should stay as it is:': 'Escritos pelo agente. Desmarque o que deve ficar como está:',
   'Only this folder goes back. What commands changed elsewhere stays.': 'Só esta pasta volta atrás. O que comandos mudaram em outro lugar permanece.',
@@ -1528,6 +1530,8 @@ const ptBR: Catalog = {
   'Waits until you have answered the request above.': 'Aguarda você responder ao pedido acima.',
   'This computer has no voice to read with.': 'Este computador não tem nenhuma voz para leitura.',
   'There is no space left on the disk. Free some, then try again.': 'Não há mais espaço no disco. Libere um pouco e tente de novo.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason} Até lá, deixe esta janela aberta: o que você escreveu ainda não foi salvo.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'Este computador não permite fazer isso aqui. Escolha outra pasta ou mude as permissões dela.',
   '{n} blank lines': '{n} linhas em branco',
@@ -1843,7 +1847,6 @@ const ptBR: Catalog = {
     'Não foi possível salvar a conexão deste conector. Seus outros servidores foram preservados.',
   'Manage this server in MCP servers.': 'Gerencie este servidor em Servidores MCP.',
   'Could not remove the saved plugin connection.': 'Não foi possível remover a conexão salva do conector.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.': 'Uma conta guarda habilidades de até 50 arquivos e 256 KB. Esta é maior.',
   'Manage account tools in Account sync.': 'Gerencie as ferramentas da conta em Sincronização da conta.',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'Não foi possível ler a configuração do MCP. Restaure ou repare o mcp.json antes de salvar.',

@@ -1488,6 +1488,8 @@ const ru: Catalog = {
     'Файл настроек был повреждён, а копии не нашлось. Просмотрите свои настройки.',
   '{n} chats could not be deleted from this computer.': 'Часть чатов не удалось удалить с этого компьютера: {n}.',
   'These stay, as others may have changed them or moved them here:': 'Эти файлы останутся: возможно, их изменили или перенесли сюда другие:',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    'Эти файлы останутся: их изменила более ранняя версия Agent Vantle, и пригодной копии нет:',
   'What was committed stays in the repository’s history.': 'Сохранённое в коммитах останется в истории репозитория.',
   'Written by the agent. Untick what should stay as it is:': 'Записано агентом. Снимите отметку с того, что должно остаться как есть:',
   'Only this folder goes back. What commands changed elsewhere stays.':
@@ -1533,6 +1535,8 @@ const ru: Catalog = {
   'Waits until you have answered the request above.': 'Ждёт, пока вы не ответите на запрос выше.',
   'This computer has no voice to read with.': 'На этом компьютере нет голоса для чтения вслух.',
   'There is no space left on the disk. Free some, then try again.': 'На диске не осталось места. Освободите немного и попробуйте ещё раз.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason} До тех пор не закрывайте это окно: написанное вами ещё не сохранено.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'Компьютер не позволяет сделать это здесь. Выберите другую папку или измените права доступа к ней.',
   '{n} blank lines': 'пустых строк: {n}',
@@ -1847,7 +1851,6 @@ const ru: Catalog = {
   'Could not save this plugin connection. Your other servers were preserved.': 'Не удалось сохранить это подключение. Остальные серверы не изменились.',
   'Manage this server in MCP servers.': 'Управляйте этим сервером в разделе «Подключения (MCP)».',
   'Could not remove the saved plugin connection.': 'Не удалось удалить сохранённое подключение.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.': 'Аккаунт хранит навыки размером до 50 файлов и 256 КБ. Этот больше.',
   'Manage account tools in Account sync.': 'Управляйте инструментами аккаунта в разделе «Синхронизация аккаунта».',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'Не удалось прочитать настройки MCP. Восстановите или исправьте mcp.json, прежде чем сохранять.',

@@ -1476,6 +1476,8 @@ const tr: Catalog = {
     'Ayar dosyanız bozulmuştu ve kopyası yoktu. Ayarlarınızı gözden geçirin.',
   '{n} chats could not be deleted from this computer.': '{n} sohbet bu bilgisayardan silinemedi.',
   'These stay, as others may have changed them or moved them here:': 'Başkaları değiştirmiş veya buraya taşımış olabileceği için bunlar kalır:',
+  'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
+    'Bunları Agent Vantle uygulamasının eski bir sürümü değiştirdiği ve hâlâ kullanılabilen bir kopya olmadığı için bunlar kalır:',
   'What was committed stays in the repository’s history.': 'Commit edilenler deponun geçmişinde kalır.',
   'Written by the agent. Untick what should stay as it is:': 'Ajanın yazdıkları. Olduğu gibi kalması gerekenlerin işaretini kaldırın:',
   'Only this folder goes back. What commands changed elsewhere stays.':
@@ -1520,6 +1522,8 @@ const tr: Catalog = {
   'Waits until you have answered the request above.': 'Yukarıdaki isteği yanıtlamanızı bekliyor.',
   'This computer has no voice to read with.': 'Bu bilgisayarda sesli okuma için bir ses yok.',
   'There is no space left on the disk. Free some, then try again.': 'Diskte yer kalmadı. Biraz yer açıp tekrar deneyin.',
+  '{reason} Keep this window open until then: what you wrote is not saved yet.':
+    '{reason} O zamana kadar bu pencereyi açık tutun: yazdıklarınız henüz kaydedilmedi.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':
     'Bu bilgisayar burada buna izin vermiyor. Başka bir klasör seçin veya klasörün izinlerini değiştirin.',
   '{n} blank lines': '{n} boş satır',
@@ -1833,8 +1837,6 @@ const tr: Catalog = {
   'Could not save this plugin connection. Your other servers were preserved.': 'Bu bağlantı kaydedilemedi. Diğer sunucularınız korundu.',
   'Manage this server in MCP servers.': 'Bu sunucuyu MCP sunucuları bölümünden yönetin.',
   'Could not remove the saved plugin connection.': 'Kayıtlı bağlantı kaldırılamadı.',
-  'An account keeps skills of up to 50 files and 256 KB. This one is larger.':
-    'Bir hesap en fazla 50 dosyalık ve 256 KB büyüklüğünde becerileri saklar. Bu daha büyük.',
   'Manage account tools in Account sync.': 'Hesap araçlarını Hesap eşitleme bölümünden yönetin.',
   'MCP configuration could not be read. Restore or repair mcp.json before saving.':
     'MCP yapılandırması okunamadı. Kaydetmeden önce mcp.json dosyasını geri yükleyin veya onarın.',

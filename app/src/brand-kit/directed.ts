@@ -1,4 +1,6 @@
 /** The brand book that follows the brand's own design direction: its cover, its pages and their look. */
+
+import { type BrandRecord, list } from '../base/brand/record';
 import { FAMILY_BACKGROUNDS } from './backgrounds';
 import { bookParts, type ClassicPage } from './chapters';
 import { components } from './chapters/look';
@@ -11,7 +13,6 @@ import { type DirectedContext, directedContext } from './directed-context';
 import { directionPlan, FAMILIES, type FamilyId, hashStr, isArabic, SELF_CHECK } from './direction';
 import { type BrandLayoutMeta, layoutFingerprint } from './distinct';
 import { FAMILY_CSS } from './family-css';
-import { type BrandRecord, list } from './record';
 import { SECTOR_PAGES, sectorPart } from './sector-pages';
 
 /** How many pictures a family shows, and how it names them. */

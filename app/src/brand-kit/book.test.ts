@@ -4,13 +4,13 @@ import { join } from 'node:path';
 import { isPosix } from '@agent-vantle/system/testing';
 import { type Browser, chromium } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { buildBrandFonts } from '../base/brand/build-fonts.mjs';
+import { type BrandRecord, checkBrand } from '../base/brand/record';
 import { buildGuidelinesHtml } from './book';
 import { makeBrandBook } from './brand-book';
-import { buildBrandFonts } from './build-fonts.mjs';
 import { FAMILIES, SECTOR_APPS } from './direction';
 import { readLayoutMeta } from './distinct';
 import { lookAtLogo } from './logo-check';
-import { type BrandRecord, checkBrand } from './record';
 
 const BRAND: BrandRecord = {
   name: 'Café <Nord>',

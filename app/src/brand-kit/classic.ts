@@ -1,10 +1,11 @@
 /** The brand book with one fixed order of pages, for a record that asks for no direction of its own. */
+
+import type { BrandRecord } from '../base/brand/record';
 import { bookParts, CLASSIC_PAGES } from './chapters';
 import { joined, twoDigits } from './chapters/page';
 import { e, on } from './colour';
 import { type BookContext, type BookOptions, bookContext } from './context';
 import { isArabic } from './direction';
-import type { BrandRecord } from './record';
 
 export interface ContentsEntry {
   label: string;

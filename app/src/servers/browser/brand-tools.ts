@@ -3,9 +3,9 @@ import { fileURLToPath } from 'node:url';
 import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
-import { answer, offerOnly, picture, text } from '../../servers/serving';
-import type { BrandAnalyzeResult } from '../brand-assets';
-import { makeBrandBook } from './brand-book';
+import type { BrandAnalyzeResult } from '../../base/page-results';
+import { makeBrandBook } from '../../brand-kit/brand-book';
+import { answer, offerOnly, picture, text } from '../serving';
 
 export interface BrandToolParts {
   /** Pictures are read in the application's own page engine. */

@@ -1,7 +1,8 @@
 /** The book's own words, such as headings, in the language of the brand. Whoever writes the record gives them. */
+
+import type { BrandRecord } from '../base/brand/record';
 import { e } from './colour';
 import { isArabic } from './direction';
-import type { BrandRecord } from './record';
 
 /** Measures, names of colours and samples of letters are the same everywhere. */
 const NO_WORDS = /#|@|\d ?(?:pt|mm)\b|^[A-Z]{2,4}\b(?! large)|^Aa$|\w{20}|^\P{L}*\p{L}?\P{L}*$/u;

@@ -3,8 +3,8 @@
 import { readdirSync, readFileSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { listOf, record, text } from '@agent-vantle/contract/reading';
-import { writeAtomic } from '../../../atomic-file';
-import { sha256 } from '../../../digest';
+import { writeAtomic } from '../atomic-file';
+import { sha256 } from '../digest';
 import type { EvidenceClaim, Opened } from './claims';
 
 export interface Evidence {

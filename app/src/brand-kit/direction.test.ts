@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
+import type { BrandRecord } from '../base/brand/record';
 import { checkDirection, directionPlan, hashStr, rankFamilies, sectorOf } from './direction';
 import { type BookHistoryEntry, dhash, distinctness, hamming, readLayoutMeta } from './distinct';
-import type { BrandRecord } from './record';
 
 const taste = (variance: number, energy: number, density: number) => ({ variance, energy, density });
 

@@ -1,10 +1,10 @@
 /** What the covers and pages of a directed book draw from, beyond what every book has. */
 
+import { type BrandRecord, list } from '../base/brand/record';
 import { twoDigits } from './chapters/page';
 import { e } from './colour';
 import { type BookContext, familyName } from './context';
 import type { DirectionPlan, Sector } from './direction';
-import { type BrandRecord, list } from './record';
 
 export interface DirectedContext extends BookContext {
   swatches: string[];

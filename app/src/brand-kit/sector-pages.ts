@@ -1,8 +1,9 @@
 /** The pages that show a brand where its business uses it: drawn mock-ups with the brand's own words. */
+
+import { type BrandRecord, list } from '../base/brand/record';
 import { type BookPage, bullets, figure } from './chapters/page';
 import { e, on, WHITE } from './colour';
 import type { DirectedContext } from './directed-context';
-import { type BrandRecord, list } from './record';
 
 type Drawing = (brand: BrandRecord, context: DirectedContext) => string;
 

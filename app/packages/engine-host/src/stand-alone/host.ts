@@ -6,22 +6,22 @@ import { dirname, isAbsolute, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Health, PRODUCTION_API } from '@agent-vantle/contract';
 import { messageOf } from '@agent-vantle/contract/reading';
-import { EngineHostError } from './errors';
+import { EngineHostError } from '../errors';
+import type { EngineProcess } from '../launch';
+import { type EngineSupervisor, supervise } from '../supervise';
+import { createApprovals, createChats, createQuestions } from './chats';
+import { createCall, inFolder } from './engine-calls';
 import { type BridgeEvent, createEventBridge } from './event-bridge';
-import type { EngineProcess } from './launch';
+import { openStream } from './event-stream';
+import { launchOnce, resourcesFor } from './launch';
+import type { ClientIdentity, EngineHostOptions, HostSettings, HostState, Relay } from './options';
 import { pickerModels } from './package-models';
-import { createApprovals, createChats, createQuestions } from './stand-alone/chats';
-import { createCall, inFolder } from './stand-alone/engine-calls';
-import { openStream } from './stand-alone/event-stream';
-import { launchOnce, resourcesFor } from './stand-alone/launch';
-import type { ClientIdentity, EngineHostOptions, HostSettings, HostState, Relay } from './stand-alone/options';
-import { redact } from './stand-alone/redact';
-import { createTaskRecords } from './stand-alone/task-records';
-import { createTerminals } from './stand-alone/terminals';
-import { type EngineSupervisor, supervise } from './supervise';
+import { redact } from './redact';
+import { createTaskRecords } from './task-records';
+import { createTerminals } from './terminals';
 
-export { EngineHostError } from './errors';
-export type * from './stand-alone/options';
+export { EngineHostError } from '../errors';
+export type * from './options';
 
 export const API_VERSION = 1;
 

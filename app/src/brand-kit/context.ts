@@ -1,7 +1,8 @@
 /** What every page of a brand book draws from: the record's colours, typefaces and pictures, ready to stand in the page's text. */
+
+import { type BrandApplications, type BrandRecord, type ColourEntry, type FontEntry, list } from '../base/brand/record';
 import { contrast, e, lum, on, readable, WHITE } from './colour';
 import type { LogoLook } from './logo-check';
-import { type BrandApplications, type BrandRecord, type ColourEntry, type FontEntry, list } from './record';
 
 export interface BookOptions {
   /** The book's style sheet, with names such as "__PRIM__" where the brand's own values go. */

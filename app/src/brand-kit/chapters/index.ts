@@ -1,6 +1,7 @@
 /** The thirteen pages that every kind of brand book can draw on. */
+
+import type { BrandRecord } from '../../base/brand/record';
 import type { BookContext } from '../context';
-import type { BrandRecord } from '../record';
 import { clearspacePage, logoPage, misusePage, storyPage, variationsPage } from './identity';
 import { accessPage, colourPage, devicesPage, imageryPage, typePage } from './look';
 import type { BookPage } from './page';

@@ -2,15 +2,15 @@
 import { readFileSync, realpathSync } from 'node:fs';
 import { basename, dirname, extname, join, relative } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { writeInto } from '../write-into';
+import { bookFonts, readShelf } from '../base/brand/fonts';
+import { type BrandRecord, checkBrand, gapsIn, list } from '../base/brand/record';
+import { writeInto } from '../base/write-into';
 import { buildGuidelinesHtml } from './book';
 import { BOOK_CSS } from './book-css';
 import { SERIF } from './directed-context';
 import { checkDirection, coversFor, directionPlan } from './direction';
-import { bookFonts, readShelf } from './fonts';
 import { lookAtLogo } from './logo-check';
 import { isFile, readable, writable } from './project-files';
-import { type BrandRecord, checkBrand, gapsIn, list } from './record';
 import { recordForm } from './record-form';
 import { inOwnLanguage } from './words';
 

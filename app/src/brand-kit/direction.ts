@@ -1,5 +1,5 @@
 /** Decides what a brand's book looks like: its design family, cover and pages, from the brand's business and three taste dials. */
-import { type BrandRecord, list } from './record';
+import { type BrandRecord, list } from '../base/brand/record';
 
 type Dials = [variance: number, energy: number, density: number];
 

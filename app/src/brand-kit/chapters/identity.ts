@@ -1,7 +1,8 @@
 /** The pages on who the brand is and how its logo is used. */
+
+import { type BrandRecord, list } from '../../base/brand/record';
 import { e, on, WHITE } from '../colour';
 import { type BookContext, picture } from '../context';
-import { type BrandRecord, list } from '../record';
 import { type BookPage, figure, label, lead, note, split } from './page';
 
 export function storyPage({ story = {} }: BrandRecord, { nextPhoto, prim, symbolOn }: BookContext): BookPage {

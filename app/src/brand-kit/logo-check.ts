@@ -1,7 +1,7 @@
 /** Looks at a logo's pixels for what decides how a book can show it. */
 import jpeg from 'jpeg-js';
 import { PNG } from 'pngjs';
-import { loadPicture } from '../../documents/drawings';
+import { loadPicture } from '../documents/drawings';
 import { paletteFromRgba } from './palette';
 
 export interface LogoLook {

@@ -1,6 +1,6 @@
 /** The account's model list, as the stand-alone host, its engine and a model picker want it. */
 import { PROVIDER_ID } from '@agent-vantle/contract/wire';
-import type { WorkRouteModel } from './configuration';
+import type { WorkRouteModel } from '../configuration';
 
 export type ModelRow = WorkRouteModel;
 

@@ -2,8 +2,8 @@
 import { realpathSync, statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { isClosed } from '@agent-vantle/system/own-folder';
-import { insideFolder } from '../inside';
-import { placeIn } from '../write-into';
+import { insideFolder } from '../base/inside';
+import { placeIn } from '../base/write-into';
 
 /** `project` is a real path; the answer is one too, or null for a file that isn't there or lies elsewhere. */
 export function readable(project: string, path: string): string | null {

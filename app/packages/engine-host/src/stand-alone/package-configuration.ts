@@ -1,10 +1,10 @@
 /** The engine's configuration document in the dialect of the stand-alone host. */
 import { isAbsolute } from 'node:path';
 import { type Effect, FOR_GOOD, type PackageConfig, type PermissionRule, PROVIDER_ID, type WireMcpServer } from '@agent-vantle/contract/wire';
-import { compileAgents, type PromptSet, rule } from './agents';
-import { EXTERNAL_SKILLS_PLUGIN, REMOVED_PLUGINS, SMALL_MODEL, WORK_ROUTE_MODELS } from './configuration';
+import { compileAgents, type PromptSet, rule } from '../agents';
+import { EXTERNAL_SKILLS_PLUGIN, REMOVED_PLUGINS, SMALL_MODEL, WORK_ROUTE_MODELS } from '../configuration';
+import { SHELL_ALLOW } from '../shell-patterns';
 import type { ModelRow } from './package-models';
-import { SHELL_ALLOW } from './shell-patterns';
 
 const TOOL_OUTPUT_BYTES = 16 * 1024;
 const TOOL_OUTPUT_LINES = 600;

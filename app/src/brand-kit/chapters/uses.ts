@@ -1,7 +1,8 @@
 /** The pages that show the brand at work: on paper, on screens and in words. */
+
+import { type BrandRecord, list } from '../../base/brand/record';
 import { e, on, WHITE } from '../colour';
 import type { BookContext } from '../context';
-import { type BrandRecord, list } from '../record';
 import { type BookPage, bullets, figure, joined, label, note } from './page';
 
 export function stationeryPage({ website, contact }: BrandRecord, { A, prim, name, logoOn, markOn, besideMark, symbolOn }: BookContext): BookPage {

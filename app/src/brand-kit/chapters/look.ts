@@ -1,7 +1,8 @@
 /** The pages on colours, typefaces, pictures and graphic elements. */
+
+import { type BrandRecord, type ColourEntry, list } from '../../base/brand/record';
 import { cmyk, contrast, e, on, rgb, WHITE } from '../colour';
 import type { BookContext } from '../context';
-import { type BrandRecord, type ColourEntry, list } from '../record';
 import { type BookPage, doAndAvoid, figure, label, lead, note, split } from './page';
 
 const swatch = ({ hex, name, use }: ColourEntry, kind = '') => `<div class="swatch ${kind}" style="background:${e(hex)};color:${on(hex)}">
