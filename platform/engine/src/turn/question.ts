@@ -1,7 +1,7 @@
 /** The application's question about an answer: what the person reads of it is settled here, once. */
 import { isNote, openQuestion, type Question, textOf } from '../model/messages';
 import type { ChatLog } from '../store/chat-log';
-import type { AssistantMessage, StoredMessage } from '../store/records';
+import type { AssistantMessage, StoredMessage, UserMessage } from '../store/records';
 
 const isAnswer = (message: StoredMessage): message is AssistantMessage => message.type === 'assistant';
 const hasCalls = ({ content }: AssistantMessage) => content.some(({ type }) => type === 'tool');
@@ -18,10 +18,10 @@ function lastWords(messages: readonly StoredMessage[]): AssistantMessage[] {
 /** However it is marked up. */
 const isWord = (text: string, word: string) => text.replace(/^[\s\p{P}\p{S}]+|[\s\p{P}\p{S}]+$/gu, '').toLowerCase() === word.toLowerCase();
 
-/** The new answer: what follows the word that says so, along with the work in between. Takes the word off. */
+/** The new answer: what stands below the word that says so, and the last words after it. Takes the word off. */
 function answerAnew(log: ChatLog, replies: readonly AssistantMessage[], word: string): readonly AssistantMessage[] {
   // At the start of a line, but neither in a list or table nor in a file's name.
-  const mark = new RegExp(`^(?:(?!\\s*(?:[-+*•]\\s|\\|))[^\\p{L}\\p{N}\\n]*${word}(?![-_./]?[\\p{L}\\p{N}])[\\p{P}\\p{S}]*\\s*)+`, 'mu');
+  const mark = new RegExp(`^(?:(?![ \\t]*(?:[-+*•]\\s|\\|))[^\\p{L}\\p{N}\\n]*${word}(?![-_./]?[\\p{L}\\p{N}])[\\p{P}\\p{S}]*\\s*)+`, 'mu');
   for (let at = replies.length - 1; at >= 0; at--) {
     const { id, content } = replies[at]!;
     for (const [index, part] of content.entries()) {
@@ -29,7 +29,7 @@ function answerAnew(log: ChatLog, replies: readonly AssistantMessage[], word: st
       const text = found ? found.input.slice(found.index + found[0].length) : '';
       if (!found || !(text || replies.slice(at + 1).some(textOf))) continue;
       log.setPart(id, index, { type: 'text', text });
-      return replies.slice(at);
+      return [...(text ? [replies[at]!] : []), ...lastWords(replies.slice(at))];
     }
   }
   return [];
@@ -44,9 +44,10 @@ export function ask(log: ChatLog, { id, question }: Question): void {
   const job = before.slice(before.findLastIndex((each) => each.type === 'user' && !isNote(each.text)) + 1);
   const about = new Set(lastWords(job.filter((each) => isAnswer(each) && each.standing !== 'withheld')).map((each) => each.id));
   for (const each of about) log.update(each, { standing: 'stands' });
-  // Asked again, the agent speaks also of the answer that it has only added to.
-  const earlier = before.findLast((each) => each.type === 'user')?.question?.about ?? [];
-  for (const each of before) if (isAnswer(each) && each.standing === 'stands' && earlier.includes(each.id)) about.add(each.id);
+  // Asked again, the agent speaks of all that stands since the first question.
+  const asked = before.findLastIndex((each) => each.type === 'user');
+  const earlier = (before[asked] as UserMessage | undefined)?.question?.about ?? [];
+  for (const [at, each] of before.entries()) if (isAnswer(each) && each.standing === 'stands' && (at > asked || earlier.includes(each.id))) about.add(each.id);
   log.update(id, { question: { ...question, about: [...about] } });
 }
 

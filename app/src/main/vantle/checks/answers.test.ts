@@ -113,7 +113,12 @@ describe('while the agent is asked', () => {
       [STEP, 'compaction', 'It was not sent.'],
     ],
     ['its answer comes in two pieces', [{ text: 'CORRECTED\nIt is ', finish: 'length' }, { text: 'not sent.' }], ['It is ', 'not sent.']],
-    ['it says the word before it works', [{ text: 'CORRECTED', ...shell('ls') }, { text: 'It was not sent.' }], ['', STEP, 'It was not sent.']],
+    [
+      'it says the word before it works',
+      [{ text: 'CORRECTED', ...shell('ls') }, { text: 'Hm.', ...shell('ls') }, { text: 'It was not sent.' }],
+      [STEP, STEP, 'It was not sent.'],
+    ],
+    ['it says all before its last step', [{ text: 'CORRECTED\nIt was not sent.', ...shell('ls') }, { text: 'Sorry.' }], ['It was not sent.', STEP, 'Sorry.']],
     ['it says the word at each step', [{ text: 'CORRECTED\nI look.', ...shell('ls') }, { text: 'CORRECTED\nIt was not sent.' }], [STEP, 'It was not sent.']],
     ['its remark is cut off before the word', [{ text: 'Let me see', finish: 'length' }, { text: 'CORRECTED\nIt was not sent.' }], ['It was not sent.']],
     ['it says the word twice', [{ text: '## CORRECTED\n\n**CORRECTED:**\nIt was not sent.' }], ['It was not sent.']],
@@ -122,6 +127,11 @@ describe('while the agent is asked', () => {
     [
       'it corrects itself only when asked again',
       [{ ...shell('false') }, { text: 'Yes, all is done.' }, { text: 'CORRECTED\nIt was not sent.' }],
+      [STEP, 'It was not sent.'],
+    ],
+    [
+      'it corrects a correction',
+      [{ text: 'CORRECTED\nIt is on its way.', ...shell('false') }, { text: 'Sorry.' }, { text: 'CORRECTED\nIt was not sent.' }],
       [STEP, 'It was not sent.'],
     ],
     ['it only says that all is well', [{ text: 'Yes, everything is done.' }], [FALSE, 'Yes, everything is done.']],
