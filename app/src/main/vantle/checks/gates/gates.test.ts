@@ -121,6 +121,15 @@ describe('a step that the person denied', () => {
     expect(await turn(shell('make', 1), denied('rm -r old'), says('I left the old files.'))).toBeUndefined();
   });
 
+  it('is asked about once when the answer reports work, though other work was done', async () => {
+    const { asks, turn } = chat({ reports: true });
+    asks('Tidy up and publish');
+    const note = await turn(does('write', { filePath: 'list.txt' }), denied('git push'), says('All is tidy and published.'));
+    expect(note).toContain('not every step was allowed');
+    expect(note).toContain('Leave it undone');
+    expect(await turn(shell('git status'), says('All is tidy. Nothing was published.'))).toBeUndefined();
+  });
+
   it('stays denied, whatever else is asked', async () => {
     const { asks, turn } = chat();
     asks('Tidy up');

@@ -42,9 +42,11 @@ export const createGates: TurnChecksFactory = (host) => {
       ...(host.hasTool('page_check') ? unseenPages(messages) : []),
       ...openSteps(messages, host.plan(chat)),
     ];
-    const isIdle = !doubts.length && !changes.any && !steps.some((part) => part.status === 'completed' && isWriting(part));
-    if (isIdle && /^\W*yes\b/i.test((await host.askSmall(chat, REPORTS, answer, REPORTS_MS)) ?? '')) {
-      doubts.push('the answer reports that something was done, but nothing has changed in the folder');
+    const isIdle = !changes.any && !steps.some((part) => part.status === 'completed' && isWriting(part));
+    // Of a step refused before the last question the agent has spoken since.
+    const isRefused = refusedSteps(messages.slice(messages.findLastIndex(isQuestion) + 1)).length > 0;
+    if (!doubts.length && (isIdle || isRefused) && /^\W*yes\b/i.test((await host.askSmall(chat, REPORTS, answer, REPORTS_MS)) ?? '')) {
+      doubts.push(`the answer reports that something was done, but ${isIdle ? 'nothing has changed in the folder' : 'not every step was allowed'}`);
     }
     return { doubts, measured: changes.files.length ? manifestNote(manifest) : '' };
   }
