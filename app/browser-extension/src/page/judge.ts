@@ -49,12 +49,12 @@ const isSearchField = (field: Element) =>
 const addressOf = (element: Element, name: string) => element.getAttribute(name)?.replace(/^#(?![!/]?\/).*/, '') ?? '';
 
 /** It says nothing of anybody, and what it says stands in the address of the page that it opens, or it searches by its name. */
-function isSearch(form: HTMLFormElement, submitter?: HTMLButtonElement | HTMLInputElement): boolean {
+function isSearch(form: HTMLFormElement, submitter: HTMLButtonElement | HTMLInputElement | undefined, name: string): boolean {
   const method = submitter?.getAttribute('formmethod') ?? form.getAttribute('method') ?? 'get';
   const fields = [...form.elements].filter((field) => !field.matches('button, [type=hidden], [type=submit], [type=image], fieldset'));
   if (method.toLowerCase() !== 'get' || fields.length === 0 || fields.some(tellsOfSomebody)) return false;
   // A form that leads nowhere is the page's own to deal with.
-  return fields.some(isSearchField) || addressOf(form, 'action') !== '';
+  return fields.some(isSearchField) || (soundsLikeFinding(name) && soundsHarmless(name)) || addressOf(form, 'action') !== '';
 }
 
 function isLink(element: Element | null): element is HTMLAnchorElement | HTMLAreaElement {
@@ -71,7 +71,7 @@ const NEAR = 4;
 /** A longer one is no name for a part of the page, but a sentence. */
 const LONGEST_TITLE = 25;
 
-/** Ticks that narrow down a list look like those that change something; only the part that they stand in tells. It vouches for no button. */
+/** Ticks that narrow down a list look like those that change something; only the part that they stand in tells. It vouches for nothing else in it. */
 function isAmongFilters(field: Element): boolean {
   for (let at: Element | null = field, steps = 0; at && steps <= NEAR && !at.matches('html, body, main, article, form[method=post i]'); at = parentOf(at)) {
     const heading = at.querySelector(':scope > :is(h1, h2, h3, h4, h5, h6, legend)')?.textContent ?? '';
@@ -86,10 +86,16 @@ function isAmongFilters(field: Element): boolean {
 
 /** Pages are turned by signs and numbers, which stand for other things elsewhere: a heart with "12" beside it, a cross that deletes. */
 function isHarmlessSign(element: Element, name: string, said: string[]): boolean {
-  // Beside a place to write in, an arrow sends.
-  const { parentElement: beside } = element;
-  if (!/^[+−–-]$/.test(name) && beside !== document.body && beside?.querySelector(WRITTEN)) return false;
   const labels = said.filter((one) => one !== name);
+  const beside = element.parentElement === document.body ? null : element.parentElement;
+  if (/^[+−–-]$/.test(name)) {
+    // They count up and down around a number, and add or remove things elsewhere.
+    const number = beside?.querySelector('input')?.value ?? (beside && shownText(beside).replace(/^\s*[+−–-]|[+−–-]\s*$/g, ''));
+    return /^\s*\d{1,3}\s*$/.test(number ?? '') || (labels.length > 0 && labels.every(soundsHarmless));
+  }
+  // Alone beside a place to write in, it does what that place is for: an arrow sends, a lens searches.
+  const field = beside?.querySelector(WRITTEN);
+  if (field) return isSearchField(field) && beside!.querySelectorAll('button, a, [role=button]').length === 1;
   if (isCross(name)) {
     const closes = element.closest('dialog, [role=dialog], [role=alertdialog]') !== null || (labels.length > 0 && labels.every(soundsHarmless));
     return closes && !element.closest(ENTRIES);
@@ -98,9 +104,8 @@ function isHarmlessSign(element: Element, name: string, said: string[]): boolean
   return labels.every(soundsHarmless) || element.hasAttribute('aria-controls') || (/^\d+$/.test(name) && element.closest(DATES) !== null);
 }
 
-/** The page would ask whether they are sure, or send something instead of opening the address. */
-const MORE_THAN_OPENS =
-  '[data-confirm], [data-turbo-confirm], [hx-confirm], [onclick*="confirm("], [data-method]:not([data-method=get i]), [data-turbo-method]:not([data-turbo-method=get i]), [hx-post], [hx-put], [hx-patch], [hx-delete]';
+/** The page would ask whether they are sure. */
+const DOUBTED = '[data-confirm], [data-turbo-confirm], [onclick*="confirm("]';
 
 /** What only shows, chooses or folds, as pages tell those who can't see them. */
 const READING =
@@ -119,21 +124,22 @@ function judgeChoice(field: Element, name: string, all: string): Judgement {
 }
 
 function judgeForm(form: HTMLFormElement, button: HTMLButtonElement | HTMLInputElement | undefined, name: string, said: string): Judgement {
-  return { name, asks: isSearch(form, button) && !soundsFinal(said) && !actsWhenOpened(form.action) ? 'never' : 'always' };
+  return { name, asks: isSearch(form, button, name) && !soundsFinal(said) && !actsWhenOpened(form.action) ? 'never' : 'always' };
 }
 
 /** `option` is what would be chosen in it. */
 export function judgePress(element: Element, option = ''): Judgement {
   const native = receiverOf(element);
   const target = native ?? element.closest(OWN) ?? element;
-  const name = seenName(target) || 'a button without a name';
+  const hint = target.getAttribute('title') || target.parentElement?.getAttribute('title') || '';
+  const name = seenName(target) || hint || 'a button without a name';
   // What it is called for others may differ from what can be seen on it; either may give it away.
-  const said = [name, nameOf(target), target.getAttribute('title') ?? ''].filter(Boolean);
+  const said = [name, nameOf(target), hint].filter(Boolean);
   const all = [...said, option].join(' / ');
 
   if (isLink(native)) {
     if (/^https?:/.test(native.href) && addressOf(native, 'href') !== '') {
-      return native.matches(MORE_THAN_OPENS) || isCross(name) || actsWhenOpened(native.href) || said.some(linkSoundsFinal)
+      return native.matches(DOUBTED) || isCross(name) || actsWhenOpened(native.href) || said.some(linkSoundsFinal)
         ? { name, asks: 'always' }
         : { name, asks: 'never', opens: native.href };
     }
@@ -151,7 +157,10 @@ export function judgePress(element: Element, option = ''): Judgement {
   if (soundsFinal(all)) return { name, asks: 'always' };
   const isSign = !/\p{L}/u.test(shownText(target));
   const isHarmless =
-    target.matches(READING) || (target.matches(SEARCH) && !target.closest(FOUND)) || (isSign ? isHarmlessSign(target, name, said) : soundsHarmless(name));
+    target.matches(READING) ||
+    (target.matches('[aria-pressed]') && isAmongFilters(target)) ||
+    (target.matches(SEARCH) && !target.closest(FOUND)) ||
+    (isSign ? isHarmlessSign(target, name, said) : soundsHarmless(name));
   return { name, asks: isHarmless ? 'never' : 'once' };
 }
 

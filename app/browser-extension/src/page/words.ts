@@ -60,6 +60,6 @@ export function soundsHarmless(name: string): boolean {
 
 /** A place to search, filter or sort in, where the page doesn't say so by what it is. */
 export const soundsLikeFinding = (name: string): boolean =>
-  /(?<!\p{L})(?:search|find|filters?|sort\p{L}*|rechercher?|chercher|filtr\p{L}*|trier|buscar?|orden(?:ar|a|ação)|pesquisar?|suchen?|suche|ara|sırala\p{L}*|поиск|найти|искать|фильтр\p{L}*|сортиров\p{L}*|cerca|ordina|szukaj|zoek\p{L}*)(?!\p{L})|بحث|تصفية|ترتيب|खोज|फ़िल्टर|検索|絞り込|並べ替え|검색|필터|정렬/iu.test(
+  /(?<!\p{L})(?:search|find|filters?|sort(?:ing| by|era|eren|ier\p{L}*|uj|owanie)?|rechercher?|chercher|filtr\p{L}*|trier|buscar?|orden(?:ar|a|ação)|pesquisar?|suchen?|suche|ara|sırala\p{L}*|поиск|найти|искать|фильтр\p{L}*|сортиров\p{L}*|cerca|ordina|szukaj|zoek\p{L}*)(?!\p{L})|بحث|تصفية|ترتيب|खोज|फ़िल्टर|検索|絞り込|並べ替え|검색|필터|정렬/iu.test(
     name,
   );
