@@ -49,57 +49,36 @@ const isSearchField = (field: Element) =>
 const addressOf = (element: Element, name: string) => element.getAttribute(name)?.replace(/^#(?![!/]?\/).*/, '') ?? '';
 
 /** It says nothing of anybody, and what it says stands in the address of the page that it opens, or it searches by its name. */
-function isSearch(form: HTMLFormElement, submitter?: HTMLButtonElement | HTMLInputElement): boolean {
+function isSearch(form: HTMLFormElement, submitter: HTMLButtonElement | HTMLInputElement | undefined, name: string): boolean {
   const method = submitter?.getAttribute('formmethod') ?? form.getAttribute('method') ?? 'get';
   const fields = [...form.elements].filter((field) => !field.matches('button, [type=hidden], [type=submit], [type=image], fieldset'));
   if (method.toLowerCase() !== 'get' || fields.length === 0 || fields.some(tellsOfSomebody)) return false;
   // A form that leads nowhere is the page's own to deal with.
-  return fields.some(isSearchField) || isForFinding(form) || addressOf(form, 'action') !== '';
+  return fields.some(isSearchField) || (soundsLikeFinding(name) && soundsHarmless(name)) || addressOf(form, 'action') !== '';
 }
 
 function isLink(element: Element | null): element is HTMLAnchorElement | HTMLAreaElement {
   return element instanceof HTMLAnchorElement || element instanceof HTMLAreaElement;
 }
 
-const FINDING = /(?<![a-z])(?:filters?|facets?|sort|sorting|pagination|paginator|search(?:box|bar|form|field)?(?![-_ ]?(?:results?|page|list)))(?![a-z])/i;
-const TURNING = /(?<![a-z])(?:next|prev|previous)(?![a-z])/i;
-const LOADING = /(?:load|show)-?more(?![a-z])/i;
-const CLOSING = /(?<![a-z])(?:close|dismiss)(?![a-z])/i;
+const FINDING = /(?<![a-z])(?:filters?|facets?|sort|sorting)(?![a-z])/i;
 const DATES = '[role=grid], [class*=calendar i], [class*=datepicker i]';
 const ENTRIES = 'li, tr, [class*=item i], [class*=remove i]';
 const WRITTEN = 'textarea, [contenteditable], input:not([type=hidden], [type=number])';
 /** What is found stands in these, with buttons of its own. */
 const FOUND = 'article, table, img, [class*=card i], [class*=product i], [class*=result i]';
-const FIELDS = 'input, select, [role=checkbox], [role=combobox]';
-const CONTROLS = 'button, a, label, legend, summary, h1, h2, h3, h4, h5, h6, [tabindex], [role=button], [role=option]';
 const NEAR = 4;
 /** A longer one is no name for a part of the page, but a sentence. */
 const LONGEST_TITLE = 25;
 
-/** By the names that the page's makers gave it. */
-const isMadeFor = (purpose: RegExp, element: Element) =>
-  purpose.test(`${element.getAttribute('class') ?? ''} ${element.id}`.replace(/(?<=[a-z])(?=[A-Z])/g, '-'));
-
-/** Things to set or press, and nothing to read between them. */
-function isPanel(part: Element): boolean {
-  if (part.querySelector(FOUND)) return false;
-  if (part.querySelector(FIELDS)) return true;
-  const texts = document.createTreeWalker(part, NodeFilter.SHOW_TEXT);
-  while (texts.nextNode()) {
-    const { data, parentElement } = texts.currentNode as Text;
-    if (data.trim() && !parentElement?.closest(CONTROLS)) return false;
-  }
-  return true;
-}
-
-/** In a part of the page that is there for searching, filtering, sorting and turning pages. The whole page is no part. */
-function isForFinding(element: Element): boolean {
-  for (let at: Element | null = element, steps = 0; at && steps <= NEAR && !at.matches('html, body, main, article, form[method=post i]'); at = parentOf(at)) {
+/** Ticks that narrow down a list look like those that change something; only the part that they stand in tells. It vouches for nothing else in it. */
+function isAmongFilters(field: Element): boolean {
+  for (let at: Element | null = field, steps = 0; at && steps <= NEAR && !at.matches('html, body, main, article, form[method=post i]'); at = parentOf(at)) {
     const heading = at.querySelector(':scope > :is(h1, h2, h3, h4, h5, h6, legend)')?.textContent ?? '';
+    const names = `${at.getAttribute('class') ?? ''} ${at.id}`.replace(/(?<=[a-z])(?=[A-Z])/g, '-');
     const isNamed =
-      isMadeFor(FINDING, at) ||
-      [at.getAttribute('aria-label') ?? '', heading].some((title) => title.trim().length <= LONGEST_TITLE && soundsLikeFinding(title));
-    if (at.matches(SEARCH) || (isNamed && isPanel(at))) return true;
+      FINDING.test(names) || [at.getAttribute('aria-label') ?? '', heading].some((title) => title.trim().length <= LONGEST_TITLE && soundsLikeFinding(title));
+    if (at.matches(SEARCH) || (isNamed && !at.querySelector(FOUND))) return true;
     steps += 1;
   }
   return false;
@@ -107,56 +86,69 @@ function isForFinding(element: Element): boolean {
 
 /** Pages are turned by signs and numbers, which stand for other things elsewhere: a heart with "12" beside it, a cross that deletes. */
 function isHarmlessSign(element: Element, name: string, said: string[]): boolean {
-  // Beside a place to write in, an arrow sends.
-  const { parentElement: beside } = element;
-  if (!/^[+−–-]$/.test(name) && beside !== document.body && beside?.querySelector(WRITTEN)) return false;
-  if (isMadeFor(TURNING, element)) return true;
-  if (isCross(name)) return !element.closest(ENTRIES) && (isMadeFor(CLOSING, element) || element.closest('dialog, [role=dialog], [role=alertdialog]') !== null);
-  if (!soundsHarmless(name) || element.querySelector('svg, img, i')) return false;
-  return said.every(soundsHarmless) || (/^\d+$/.test(name) && element.closest(DATES) !== null);
+  const labels = said.filter((one) => one !== name);
+  const beside = element.parentElement === document.body ? null : element.parentElement;
+  if (/^[+−–-]$/.test(name)) {
+    // They count up and down around a number, and add or remove things elsewhere.
+    const number = beside?.querySelector('input')?.value ?? (beside && shownText(beside).replace(/^\s*[+−–-]|[+−–-]\s*$/g, ''));
+    return /^\s*\d{1,3}\s*$/.test(number ?? '') || (labels.length > 0 && labels.every(soundsHarmless));
+  }
+  // Alone beside a place to write in, it does what that place is for: an arrow sends, a lens searches.
+  const field = beside?.querySelector(WRITTEN);
+  if (field) return isSearchField(field) && beside!.querySelectorAll('button, a, [role=button]').length === 1;
+  if (isCross(name)) {
+    const closes = element.closest('dialog, [role=dialog], [role=alertdialog]') !== null || (labels.length > 0 && labels.every(soundsHarmless));
+    return closes && !element.closest(ENTRIES);
+  }
+  if (!soundsHarmless(name) || (!/\p{L}/u.test(name) && element.querySelector('svg, img, i'))) return false;
+  return labels.every(soundsHarmless) || element.hasAttribute('aria-controls') || (/^\d+$/.test(name) && element.closest(DATES) !== null);
 }
+
+/** The page would ask whether they are sure. */
+const DOUBTED = '[data-confirm], [data-turbo-confirm], [onclick*="confirm("]';
 
 /** What only shows, chooses or folds, as pages tell those who can't see them. */
 const READING =
-  '[role=tab], [role=option], [role=menuitemradio], [role=treeitem], [role=gridcell], [aria-expanded], [aria-haspopup]:not([aria-haspopup=dialog], [aria-haspopup=false]), [aria-sort]';
+  '[role=tab], [role=option], [role=menuitemradio], [role=treeitem], [role=gridcell], [aria-expanded], [popovertarget], [aria-haspopup]:not([aria-haspopup=dialog], [aria-haspopup=false]), [aria-sort]';
 
-const TICKS = 'input[type=checkbox], [role=checkbox], [role=switch], [role=menuitemcheckbox]';
-/** One of several. */
-const CHOICES = 'select, input[type=radio], [role=radio]';
-/** How many there are of what it would leave. */
-const COUNTED = /\(\d[\d.,\s]*\)$/;
+const TICKS = 'input[type=checkbox], [role=checkbox], [role=switch], [role=menuitemcheckbox], input[type=radio], [role=radio]';
+/** What is chosen in a row is chosen for what the row tells of. */
+const ROWS = 'td, li, [role=row], [role=listitem]';
 
 /** Ticks and lists wait for their form to be sent, if it has a button for that. Others take effect at once. */
 function judgeChoice(field: Element, name: string, all: string): Judgement {
   const form = field.closest('form');
-  if ((form && defaultButton(form)) || isForFinding(field)) return { name, asks: 'never' };
+  if ((form && defaultButton(form)) || isAmongFilters(field)) return { name, asks: 'never' };
   if (soundsFinal(all)) return { name, asks: 'always' };
-  return { name, asks: field.matches(TICKS) && !COUNTED.test(name) ? 'once' : 'never' };
+  return { name, asks: field.matches(TICKS) || field.closest(ROWS) ? 'once' : 'never' };
 }
 
 function judgeForm(form: HTMLFormElement, button: HTMLButtonElement | HTMLInputElement | undefined, name: string, said: string): Judgement {
-  return { name, asks: isSearch(form, button) && !soundsFinal(said) && !actsWhenOpened(form.action) ? 'never' : 'always' };
+  return { name, asks: isSearch(form, button, name) && !soundsFinal(said) && !actsWhenOpened(form.action) ? 'never' : 'always' };
 }
 
 /** `option` is what would be chosen in it. */
 export function judgePress(element: Element, option = ''): Judgement {
   const native = receiverOf(element);
   const target = native ?? element.closest(OWN) ?? element;
-  const name = seenName(target) || 'a button without a name';
+  const hint = target.getAttribute('title') || target.parentElement?.getAttribute('title') || '';
+  const name = seenName(target) || hint || 'a button without a name';
   // What it is called for others may differ from what can be seen on it; either may give it away.
-  const said = [name, nameOf(target), target.getAttribute('title') ?? ''].filter(Boolean);
+  const said = [name, nameOf(target), hint].filter(Boolean);
   const all = [...said, option].join(' / ');
 
   if (isLink(native)) {
     if (/^https?:/.test(native.href) && addressOf(native, 'href') !== '') {
-      return actsWhenOpened(native.href) || said.some(linkSoundsFinal) ? { name, asks: 'always' } : { name, asks: 'never', opens: native.href };
+      return native.matches(DOUBTED) || isCross(name) || actsWhenOpened(native.href) || said.some(linkSoundsFinal)
+        ? { name, asks: 'always' }
+        : { name, asks: 'never', opens: native.href };
     }
     const hasFile = native.hasAttribute('download') && /^(?:blob|data):/.test(native.href);
     const place = document.getElementById(native.getAttribute('href')!.slice(1));
     if ((hasFile || place) && !soundsFinal(all)) return { name, asks: 'never' };
   }
   if (native && isSubmit(native) && native.form) return judgeForm(native.form, native, name, all);
-  if (target.matches(`${TICKS}, ${CHOICES}`)) return judgeChoice(target, name, all);
+  if (target.matches(`select, ${TICKS}`)) return judgeChoice(target, name, all);
   const isField =
     native instanceof HTMLTextAreaElement || (native instanceof HTMLInputElement && !['submit', 'button', 'image', 'reset'].includes(native.type));
   if (isField || native?.tagName === 'SUMMARY') return { name, asks: 'never' };
@@ -165,7 +157,10 @@ export function judgePress(element: Element, option = ''): Judgement {
   if (soundsFinal(all)) return { name, asks: 'always' };
   const isSign = !/\p{L}/u.test(shownText(target));
   const isHarmless =
-    target.matches(READING) || isMadeFor(LOADING, target) || isForFinding(target) || (isSign ? isHarmlessSign(target, name, said) : soundsHarmless(name));
+    target.matches(READING) ||
+    (target.matches('[aria-pressed]') && isAmongFilters(target)) ||
+    (target.matches(SEARCH) && !target.closest(FOUND)) ||
+    (isSign ? isHarmlessSign(target, name, said) : soundsHarmless(name));
   return { name, asks: isHarmless ? 'never' : 'once' };
 }
 

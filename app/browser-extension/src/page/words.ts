@@ -32,7 +32,7 @@ const HARMLESS_WORDS = [
   'próximo|próxima|voltar|próxima página|página anterior|próximo mês|mês anterior|fechar|mais|mostrar mais|ver mais|ver tudo|carregar mais|ler mais|detalhes|pesquisar|aplicar filtros|limpar filtros|baixar',
   'weiter|zurück|nächste|vorherige|nächste seite|vorherige seite|nächster monat|vorheriger monat|schließen|mehr|mehr anzeigen|weniger anzeigen|alle anzeigen|mehr laden|weiterlesen|details|suchen|suche|filtern|filter anwenden|filter zurücksetzen|sortieren|sortieren nach|herunterladen|exportieren',
   'avanti|indietro|successivo|successiva|precedente|pagina successiva|pagina precedente|mese successivo|mese precedente|chiudi|altro|mostra altro|mostra tutto|vedi tutto|carica altro|carica altri|leggi tutto|dettagli|cerca|filtra|filtri|applica filtri|ordina per|scarica|esporta',
-  'dalej|wstecz|następna|poprzednia|następna strona|poprzednia strona|następny miesiąc|poprzedni miesiąc|zamknij|więcej|pokaż więcej|pokaż wszystkie|załaduj więcej|czytaj więcej|szczegóły|szukaj|filtruj|filtry|zastosuj filtry|sortuj|pobierz|eksportuj',
+  'dalej|wstecz|następna|poprzednia|następne|poprzednie|następna strona|poprzednia strona|następny miesiąc|poprzedni miesiąc|zamknij|więcej|pokaż więcej|pokaż wszystkie|załaduj więcej|czytaj więcej|szczegóły|szukaj|filtruj|filtry|zastosuj filtry|sortuj|pobierz|eksportuj',
   'sonraki|önceki|geri|ileri|sonraki sayfa|önceki sayfa|sonraki ay|önceki ay|kapat|daha fazla|daha fazla göster|tümünü göster|daha fazla yükle|devamını oku|ayrıntılar|ara|filtrele|filtreler|filtreleri uygula|sırala|indir|dışa aktar',
   'далее|вперёд|вперед|назад|следующая|предыдущая|следующая страница|предыдущая страница|следующий месяц|предыдущий месяц|закрыть|ещё|еще|показать ещё|показать еще|показать все|загрузить ещё|читать далее|подробнее|поиск|найти|искать|фильтр|фильтры|применить фильтры|сбросить фильтры|сортировать|сортировка|скачать|экспорт',
   'التالي|السابق|رجوع|الصفحة التالية|الصفحة السابقة|إغلاق|المزيد|عرض المزيد|عرض الكل|تحميل المزيد|اقرأ المزيد|التفاصيل|بحث|تصفية|تطبيق الفلاتر|ترتيب|ترتيب حسب|تنزيل|تصدير',
@@ -40,7 +40,8 @@ const HARMLESS_WORDS = [
   '次へ|前へ|戻る|次のページ|前のページ|次|前|閉じる|もっと見る|さらに表示|すべて表示|続きを読む|詳細|検索|絞り込み|絞り込む|フィルター|並べ替え|ダウンロード',
   '다음|이전|뒤로|다음 페이지|이전 페이지|닫기|더보기|더 보기|모두 보기|자세히|검색|필터|필터 적용|정렬|다운로드',
 ].join('|');
-const SIGNS = /^[<>‹›«»←→↑↓↕▲▼▴▾△▽∧∨☰≡…⋯⋮+−–-]+$/u;
+/** Those that point up and down are votes in a forum. */
+const SIGNS = /^[<>‹›«»←→☰≡…⋯⋮+−–-]+$/u;
 /** Closes one thing and deletes another. */
 export const isCross = (name: string): boolean => /^[×✕✖✗]$/u.test(name);
 const HARMLESS = new RegExp(`^(?:(?:${HARMLESS_WORDS})(?: ?\\(?\\d{1,5}\\)?)?|\\d{1,4})$`, 'iu');
@@ -59,6 +60,6 @@ export function soundsHarmless(name: string): boolean {
 
 /** A place to search, filter or sort in, where the page doesn't say so by what it is. */
 export const soundsLikeFinding = (name: string): boolean =>
-  /(?<!\p{L})(?:search|find|filters?|sort(?:ing| by)?|rechercher?|chercher|filtr\p{L}*|trier|buscar?|orden(?:ar|a|ação)|pesquisar?|suchen?|suche|sortier\p{L}*|ara|sırala\p{L}*|поиск|найти|искать|фильтр\p{L}*|сортиров\p{L}*|cerca|ordina|szukaj|sortuj|sortowanie|zoek\p{L}*)(?!\p{L})|بحث|تصفية|ترتيب|खोज|फ़िल्टर|検索|絞り込|並べ替え|검색|필터|정렬/iu.test(
+  /(?<!\p{L})(?:search|find|filters?|sort(?:ing| by|era|eren|ier\p{L}*|uj|owanie)?|rechercher?|chercher|filtr\p{L}*|trier|buscar?|orden(?:ar|a|ação)|pesquisar?|suchen?|suche|ara|sırala\p{L}*|поиск|найти|искать|фильтр\p{L}*|сортиров\p{L}*|cerca|ordina|szukaj|zoek\p{L}*)(?!\p{L})|بحث|تصفية|ترتيب|खोज|फ़िल्टर|検索|絞り込|並べ替え|검색|필터|정렬/iu.test(
     name,
   );
