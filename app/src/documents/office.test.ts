@@ -50,6 +50,29 @@ test.each([
   expect(els(document, 'w', 't').map((node) => node.textContent)).toEqual(result);
 });
 
+test.each([
+  ['1.250³ EUR', '1.300⁴ EUR', '1.300⁴ EUR, 1.2503 EUR'],
+  ['1.2503 EUR', '9 EUR', '1.250³ EUR, 9 EUR'],
+  ['☐ yes ☒ no', '☒ yes ☐ no', '☒ yes ☐ no'],
+  ['12 500 €', '13 500 €', '13\u202f500\u00a0€'],
+])('words are found as they were read: %s', async (find, replace, expected) => {
+  const raised = '<w:rPr><w:vertAlign w:val="superscript"/></w:rPr>';
+  const sign = (code: string) => `<w:r><w:sym w:font="Wingdings" w:char="${code}"/></w:r>`;
+  const run = (text: string, look = '') => `<w:r>${look}<w:t xml:space="preserve">${text}</w:t></w:r>`;
+  const lines = [
+    run('1.250') + run('3', raised) + run(' EUR, 1.2503 EUR'),
+    `${sign('F0A8')}${run(' yes ')}${sign('F0FD')}${run(' no')}`,
+    run('12\u202f500\u00a0€'),
+  ];
+  await createDocx(at('read.docx'), { markdown: 'x' });
+  await patch(at('read.docx'), {
+    'word/document.xml': () => `<w:document ${W}><w:body>${lines.map((line) => `<w:p>${line}</w:p>`).join('')}</w:body></w:document>`,
+  });
+  expect(await readDocument(at('read.docx'))).toContain(find.replace('12 500 €', '12\u202f500\u00a0€'));
+  await editDocx(at('read.docx'), at('read-2.docx'), [{ op: 'replaceText', find, replace }]);
+  expect(await readDocument(at('read-2.docx'))).toContain(expected);
+});
+
 test('a text is never found across two paragraphs, and new lines become breaks', () => {
   const document = parseXml(`<w:body ${W}><w:p><w:r><w:t>on</w:t></w:r></w:p><w:p><w:r><w:rPr><w:b/></w:rPr><w:t>end here</w:t></w:r></w:p></w:body>`);
   expect(replaceInParagraphs(document, 'w', 'onend', 'x')).toBe(0);
