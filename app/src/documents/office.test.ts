@@ -55,6 +55,8 @@ test.each([
   ['1.2503 EUR', '9 EUR', '1.250³ EUR, 9 EUR'],
   ['☐ yes ☒ no', '☒ yes ☐ no', '☒ yes ☐ no'],
   ['12 500 €', '13 500 €', '13\u202f500\u00a0€'],
+  // Else the new price would be the one that is crossed out.
+  ['80 EUR', '90 EUR', '⟦struck through: 100 EUR ⟧90 EUR'],
 ])('words are found as they were read: %s', async (find, replace, expected) => {
   const raised = '<w:rPr><w:vertAlign w:val="superscript"/></w:rPr>';
   const sign = (code: string) => `<w:r><w:sym w:font="Wingdings" w:char="${code}"/></w:r>`;
@@ -63,13 +65,18 @@ test.each([
     run('1.250') + run('3', raised) + run(' EUR, 1.2503 EUR'),
     `${sign('F0A8')}${run(' yes ')}${sign('F0FD')}${run(' no')}`,
     run('12\u202f500\u00a0€'),
+    run('100 EUR ', '<w:rPr><w:strike/></w:rPr>') + run('80 EUR'),
   ];
   await createDocx(at('read.docx'), { markdown: 'x' });
   await patch(at('read.docx'), {
     'word/document.xml': () => `<w:document ${W}><w:body>${lines.map((line) => `<w:p>${line}</w:p>`).join('')}</w:body></w:document>`,
   });
   expect(await readDocument(at('read.docx'))).toContain(find.replace('12 500 €', '12\u202f500\u00a0€'));
-  await editDocx(at('read.docx'), at('read-2.docx'), [{ op: 'replaceText', find, replace }]);
+  const operations = [
+    { op: 'replaceText', find, replace },
+    { op: 'replaceText', find: '100 EUR 80 EUR', replace: '95 EUR' },
+  ];
+  expect(await editDocx(at('read.docx'), at('read-2.docx'), operations)).toContain('"100 EUR 80 EUR" 0 time(s): NOTHING WAS CHANGED');
   expect(await readDocument(at('read-2.docx'))).toContain(expected);
 });
 

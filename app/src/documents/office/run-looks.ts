@@ -14,13 +14,17 @@ export interface RunLook {
   font: string;
   /** They stand above those before them. */
   isRaised: boolean;
+  /** What was crossed out and what holds are two texts. */
+  isStruck: boolean;
 }
 
 /** Of a run in a document or on a slide. */
 export function lookOfRun(run: Node): RunLook {
   const look = partOf(run, 'rPr');
   const height = (node: Node | null) => Number(settingOf(partOf(partOf(node, 'rPr'), 'position'), 'val')) || 0;
+  const isOn = (name: string) => partOf(look, name) !== undefined && !/^(?:0|false|off)$/.test(settingOf(partOf(look, name), 'val'));
   return {
+    isStruck: isOn('strike') || isOn('dstrike') || /^(?:sng|dbl)Strike$/.test(settingOf(look, 'strike')),
     font: settingOf(partOf(look, 'rFonts'), 'ascii') || settingOf(partOf(look, 'sym') ?? partOf(look, 'latin'), 'typeface'),
     isRaised:
       settingOf(partOf(look, 'vertAlign'), 'val') === 'superscript' ||

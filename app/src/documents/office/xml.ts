@@ -129,6 +129,8 @@ function around(element: Element, isWanted: (node: Node) => boolean): Node | nul
   return node;
 }
 
+const isStruck = (text: Element): boolean => lookOfRun(text.parentNode!).isStruck;
+
 /** Between two texts each of these is a sign of its own: "1⇥9" is no 19. */
 const SIGNS = /^(?:p?tab|br|cr|noBreakHyphen)$/;
 
@@ -142,7 +144,11 @@ export function replaceInParagraphs(part: Document | Element, namespace: 'w' | '
       const isText = element.localName === 't' || (namespace === 'w' && element.localName === 'sym');
       if ((!isSign && !isText) || around(element, isParagraph) !== paragraph) continue;
       if (isSign) stretches.push([]);
-      else stretches.at(-1)!.push(element);
+      else {
+        const before = stretches.at(-1)!.at(-1);
+        if (before && isStruck(before) !== isStruck(element)) stretches.push([]);
+        stretches.at(-1)!.push(element);
+      }
     }
     const replaced = stretches.reduce((sum, own) => sum + replaceAcross(own, find, replacement, keepsLook, true), 0);
     // What only older programs show is the same text again.
