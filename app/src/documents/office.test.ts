@@ -55,6 +55,7 @@ test.each([
   ['1.2503 EUR', '9 EUR', '1.250³ EUR, 9 EUR'],
   ['☐ yes ☒ no', '☒ yes ☐ no', '☒ yes ☐ no'],
   ['12 500 €', '13 500 €', '13\u202f500\u00a0€'],
+  ["l'offre 1", "l'offre 2", 'l’offre 2'],
   // Else the new price would be the one that is crossed out.
   ['80 EUR', '90 EUR', '⟦struck through: 100 EUR ⟧90 EUR'],
 ])('words are found as they were read: %s', async (find, replace, expected) => {
@@ -64,14 +65,14 @@ test.each([
   const lines = [
     run('1.250') + run('3', raised) + run(' EUR, 1.2503 EUR'),
     `${sign('F0A8')}${run(' yes ')}${sign('F0FD')}${run(' no')}`,
-    run('12\u202f500\u00a0€'),
+    run('12\u202f500\u00a0€ pour l’offre 1'),
     run('100 EUR ', '<w:rPr><w:strike/></w:rPr>') + run('80 EUR'),
   ];
   await createDocx(at('read.docx'), { markdown: 'x' });
   await patch(at('read.docx'), {
     'word/document.xml': () => `<w:document ${W}><w:body>${lines.map((line) => `<w:p>${line}</w:p>`).join('')}</w:body></w:document>`,
   });
-  expect(await readDocument(at('read.docx'))).toContain(find.replace('12 500 €', '12\u202f500\u00a0€'));
+  expect(await readDocument(at('read.docx'))).toContain(find.replace('12 500 €', '12\u202f500\u00a0€').replace("'", '’'));
   const operations = [
     { op: 'replaceText', find, replace },
     { op: 'replaceText', find: '100 EUR 80 EUR', replace: '95 EUR' },

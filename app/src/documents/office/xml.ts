@@ -79,8 +79,8 @@ function textElement(element: Element): Element {
   return text;
 }
 
-/** Nobody can tell the blanks that hold a number together from others. */
-const usualBlanks = (text: string): string => text.replace(/[\u00a0\u202f]/g, ' ');
+/** As most write them: blanks that hold a number together, and the apostrophes of books. */
+const asTyped = (text: string): string => text.replace(/[\u00a0\u202f]/g, ' ').replaceAll('’', "'");
 
 /**
  * Replaces a text that may be spread over several elements. The new text takes the place and look of the old one's
@@ -92,8 +92,8 @@ export function replaceAcross(elements: Element[], find: string, replacement: st
   const old = elements.map((element) => (element.localName === 'sym' ? namedSign(element) : (element.textContent ?? '')));
   const texts = [...old];
   const looks = asRead ? elements.map((element) => lookOfRun(element.parentNode!)) : [];
-  const wanted = asRead ? usualBlanks(find) : find;
-  const whole = () => (asRead ? usualBlanks(textsAsRead(looks, texts).join('')) : texts.join(''));
+  const wanted = asRead ? asTyped(find) : find;
+  const whole = () => (asRead ? asTyped(textsAsRead(looks, texts).join('')) : texts.join(''));
   const words = xmlText(replacement);
   let count = 0;
   for (let at = whole().indexOf(wanted); at >= 0; at = whole().indexOf(wanted, at + words.length)) {
