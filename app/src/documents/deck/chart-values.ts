@@ -20,7 +20,9 @@ function decimals(chart: Chart): number | undefined {
   const smallest = Math.min(...sizes.filter((size) => size > largest / 1e9));
   const most = smallest >= 1000 ? 0 : Math.min(10, Math.max(2, 1 - Math.floor(Math.log10(smallest))));
   // Cents are shown as they stand; of what has no end, thousands need none.
-  const needed = Array.from({ length: Math.max(2, most) + 1 }, (_, count) => count).find((count) => values.every((value) => Number(value.toFixed(count)) === value));
+  const needed = Array.from({ length: Math.max(2, most) + 1 }, (_, count) => count).find((count) =>
+    values.every((value) => Number(value.toFixed(count)) === value),
+  );
   return needed !== undefined && !isGrouped(chart) ? undefined : (needed ?? most);
 }
 
