@@ -81,6 +81,23 @@ test.each([
   expect(await readDocument(at('read-2.docx'))).toContain(expected);
 });
 
+test('a price written into a cell is not crossed out like the one that stood there', async () => {
+  const table = [['Price'], ['OLD']];
+  await createDocx(at('cell.docx'), { blocks: [{ type: 'table', rows: table }] });
+  const struck = '<w:r><w:rPr><w:strike/></w:rPr><w:t>100 </w:t></w:r><w:r><w:t>80</w:t></w:r>';
+  await patch(at('cell.docx'), { 'word/document.xml': (xml) => xml.replace(/<w:r>(?:(?!<w:r>).)*OLD.*?<\/w:r>/s, struck) });
+  const address = /\[(t-\w+)\]/.exec(await readDocument(at('cell.docx')))![1]!;
+  await editDocx(at('cell.docx'), at('cell-2.docx'), [{ op: 'setCell', table: address, row: 2, column: 1, text: '90' }]);
+  expect(await readDocument(at('cell-2.docx'))).toContain('| 90 |');
+
+  await createPptx(at('cell.pptx'), { slides: [{ title: 'T', table }] });
+  const old = (xml: string) => xml.replace(/<a:r>(<a:rPr[^>]*?)(\/?>)((?:(?!<a:r>).)*)OLD(.*?<\/a:r>)/s, '<a:r>$1 strike="sngStrike"$2$3100 $4<a:r>$1$2$380$4');
+  await patch(at('cell.pptx'), { 'ppt/slides/slide1.xml': old });
+  expect(await readDocument(at('cell.pptx'))).toContain('| ⟦struck through: 100 ⟧80 |');
+  await editPptx(at('cell.pptx'), at('cell-2.pptx'), [{ op: 'setCell', slide: 1, table: 1, row: 2, column: 1, text: '90' }]);
+  expect(await readDocument(at('cell-2.pptx'))).toContain('| 90 |');
+});
+
 test('a text is never found across two paragraphs, and new lines become breaks', () => {
   const document = parseXml(`<w:body ${W}><w:p><w:r><w:t>on</w:t></w:r></w:p><w:p><w:r><w:rPr><w:b/></w:rPr><w:t>end here</w:t></w:r></w:p></w:body>`);
   expect(replaceInParagraphs(document, 'w', 'onend', 'x')).toBe(0);
