@@ -379,12 +379,12 @@ export function openSheet(given: string, sharedStrings: () => string[]) {
       }
     },
     /** Gives a row the height and look of another. */
-    dressRow(row: number, model: number): void {
+    dressRow(row: number, model: number, lookFor: (style: number) => number): void {
       const from = rows[model];
       if (!from) return;
       changed = true;
       for (const [column, cell] of cellsOf(from).entries()) {
-        const style = styleOf(cell);
+        const style = lookFor(styleOf(cell) ?? 0);
         if (style && !cellsOf(rowAt(row))[column]) place(row, column, written(row, column, ` s="${style}"`, ['', '']));
       }
     },
