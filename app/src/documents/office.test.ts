@@ -165,20 +165,24 @@ test('a form in Word is filled in: its cells, its placeholders, and rows that it
   });
   const control =
     '<w:sdt><w:sdtPr><w:showingPlcHdr/></w:sdtPr><w:sdtContent><w:r><w:rPr><w:color w:val="808080"/></w:rPr><w:t>Click here</w:t></w:r></w:sdtContent></w:sdt>';
+  const box =
+    '<w:p><w:sdt><w:sdtPr><w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"><w14:checked w14:val="0"/></w14:checkbox></w:sdtPr><w:sdtContent><w:r><w:t>☐</w:t></w:r></w:sdtContent></w:sdt><w:r><w:t xml:space="preserve"> New</w:t></w:r></w:p>';
   await patch(at('form.docx'), {
-    'word/document.xml': (xml) => xml.replace(/<w:r>(?:(?!<w:r>).)*PLACE.*?<\/w:r>/s, control),
+    'word/document.xml': (xml) => xml.replace(/<w:r>(?:(?!<w:r>).)*PLACE.*?<\/w:r>/s, control).replace('<w:body>', `<w:body>${box}`),
   });
   const table = /\[(t-\w+)\]/.exec(await readDocument(at('form.docx')))![1]!;
   const answer = await editDocx(at('form.docx'), at('filled.docx'), [
     { op: 'setCell', table, row: 1, column: 2, text: 'Ada' },
     { op: 'setCell', table, row: 3, column: 1, text: 'Guests' },
     { op: 'replaceText', find: 'Click here', replace: '4711' },
+    { op: 'replaceText', find: '☐ New', replace: '☒ New' },
     { op: 'insert', after: table, blocks: [{ type: 'table', rows: [['Next']] }] },
   ]);
   expect(answer).toContain(`set row 1, column 2 of [${table}]; added row 3 and set column 1 of [${table}]; replaced`);
   const read = await readDocument(at('filled.docx'));
   expect(read).toMatch(/\| Name \| Ada \|\n\| Town \| {2}\|\n\| Guests \| {2}\|\n.*Table:\n\| Next \|\n\[p-\w+\] 4711$/);
   const xml = await part(at('filled.docx'), 'word/document.xml');
+  expect(await docxToHtml(readFileSync(at('filled.docx')))).toMatch(/<input type="checkbox" checked="checked" \/> New/);
   expect(xml).not.toMatch(/showingPlcHdr|808080|<\/w:tbl>\s*<w:tbl>/);
 });
 
