@@ -81,6 +81,16 @@ test.each([
   expect(await readDocument(at('read-2.docx'))).toContain(expected);
 });
 
+test('digits lifted above those before them are a note, and a line lifted as a whole has none', async () => {
+  const run = (text: string, height: number) => `<w:r><w:rPr><w:position w:val="${height}"/></w:rPr><w:t>${text}</w:t></w:r>`;
+  const lines = [run('1250', 0) + run('1', 8) + run('2', 8), `${run('12', 8)}<w:bookmarkStart w:id="1" w:name="x"/>${run('50', 8)}`];
+  await createDocx(at('lifted.docx'), { markdown: 'x' });
+  await patch(at('lifted.docx'), {
+    'word/document.xml': () => `<w:document ${W}><w:body>${lines.map((line) => `<w:p>${line}</w:p>`).join('')}</w:body></w:document>`,
+  });
+  expect(await readDocument(at('lifted.docx'))).toMatch(/ 1250¹²\n\S+ 1250$/);
+});
+
 test('a price written into a cell is not crossed out like the one that stood there', async () => {
   const table = [['Price'], ['OLD']];
   await createDocx(at('cell.docx'), { blocks: [{ type: 'table', rows: table }] });

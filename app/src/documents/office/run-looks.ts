@@ -9,6 +9,16 @@ const settingOf = (node: Node | null | undefined, name: string): string =>
     ({ localName }) => localName === name,
   )?.value ?? '';
 
+const heightOf = (run: Node): number => Number(settingOf(partOf(partOf(run, 'rPr'), 'position'), 'val')) || 0;
+
+/** Some programs write a raised digit as one that is lifted above the letters before it. A line that is lifted as a whole has none. */
+function isLifted(run: Node): boolean {
+  const height = heightOf(run);
+  let before = height > 0 ? run.previousSibling : null;
+  while (before && (before.localName !== 'r' || heightOf(before) === height)) before = before.previousSibling;
+  return before !== null && height > heightOf(before);
+}
+
 export interface RunLook {
   /** What draws the letters. */
   font: string;
@@ -21,15 +31,11 @@ export interface RunLook {
 /** Of a run in a document or on a slide. */
 export function lookOfRun(run: Node): RunLook {
   const look = partOf(run, 'rPr');
-  const height = (node: Node | null) => Number(settingOf(partOf(partOf(node, 'rPr'), 'position'), 'val')) || 0;
   const isOn = (name: string) => partOf(look, name) !== undefined && !/^(?:0|false|off)$/.test(settingOf(partOf(look, name), 'val'));
   return {
     isStruck: isOn('strike') || isOn('dstrike') || /^(?:sng|dbl)Strike$/.test(settingOf(look, 'strike')),
     font: settingOf(partOf(look, 'rFonts'), 'ascii') || settingOf(partOf(look, 'sym') ?? partOf(look, 'latin'), 'typeface'),
-    isRaised:
-      settingOf(partOf(look, 'vertAlign'), 'val') === 'superscript' ||
-      Number.parseInt(settingOf(look, 'baseline'), 10) > 0 ||
-      height(run) > height(run.previousSibling),
+    isRaised: settingOf(partOf(look, 'vertAlign'), 'val') === 'superscript' || Number.parseInt(settingOf(look, 'baseline'), 10) > 0 || isLifted(run),
   };
 }
 
