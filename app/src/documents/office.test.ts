@@ -50,6 +50,64 @@ test.each([
   expect(els(document, 'w', 't').map((node) => node.textContent)).toEqual(result);
 });
 
+test.each([
+  ['1.250³ EUR', '1.300⁴ EUR', '1.300⁴ EUR, 1.2503 EUR'],
+  ['1.2503 EUR', '9 EUR', '1.250³ EUR, 9 EUR'],
+  ['☐ yes ☒ no', '☒ yes ☐ no', '☒ yes ☐ no'],
+  ['12 500 €', '13 500 €', '13\u202f500\u00a0€'],
+  ["l'offre 1", "l'offre 2", 'l’offre 2'],
+  // Else the new price would be the one that is crossed out.
+  ['80 EUR', '90 EUR', '⟦struck through: 100 EUR ⟧90 EUR'],
+])('words are found as they were read: %s', async (find, replace, expected) => {
+  const raised = '<w:rPr><w:vertAlign w:val="superscript"/></w:rPr>';
+  const sign = (code: string) => `<w:r><w:sym w:font="Wingdings" w:char="${code}"/></w:r>`;
+  const run = (text: string, look = '') => `<w:r>${look}<w:t xml:space="preserve">${text}</w:t></w:r>`;
+  const lines = [
+    run('1.250') + run('3', raised) + run(' EUR, 1.2503 EUR'),
+    `${sign('F0A8')}${run(' yes ')}${sign('F0FD')}${run(' no')}`,
+    run('12\u202f500\u00a0€ pour l’offre 1'),
+    run('100 EUR ', '<w:rPr><w:strike/></w:rPr>') + run('80 EUR'),
+  ];
+  await createDocx(at('read.docx'), { markdown: 'x' });
+  await patch(at('read.docx'), {
+    'word/document.xml': () => `<w:document ${W}><w:body>${lines.map((line) => `<w:p>${line}</w:p>`).join('')}</w:body></w:document>`,
+  });
+  expect(await readDocument(at('read.docx'))).toContain(find.replace('12 500 €', '12\u202f500\u00a0€').replace("'", '’'));
+  const operations = [
+    { op: 'replaceText', find, replace },
+    { op: 'replaceText', find: '100 EUR 80 EUR', replace: '95 EUR' },
+  ];
+  expect(await editDocx(at('read.docx'), at('read-2.docx'), operations)).toContain('"100 EUR 80 EUR" 0 time(s): NOTHING WAS CHANGED');
+  expect(await readDocument(at('read-2.docx'))).toContain(expected);
+});
+
+test('digits lifted above those before them are a note, and a line lifted as a whole has none', async () => {
+  const run = (text: string, height: number) => `<w:r><w:rPr><w:position w:val="${height}"/></w:rPr><w:t>${text}</w:t></w:r>`;
+  const lines = [run('1250', 0) + run('1', 8) + run('2', 8), `${run('12', 8)}<w:bookmarkStart w:id="1" w:name="x"/>${run('50', 8)}`];
+  await createDocx(at('lifted.docx'), { markdown: 'x' });
+  await patch(at('lifted.docx'), {
+    'word/document.xml': () => `<w:document ${W}><w:body>${lines.map((line) => `<w:p>${line}</w:p>`).join('')}</w:body></w:document>`,
+  });
+  expect(await readDocument(at('lifted.docx'))).toMatch(/ 1250¹²\n\S+ 1250$/);
+});
+
+test('a price written into a cell is not crossed out like the one that stood there', async () => {
+  const table = [['Price'], ['OLD']];
+  await createDocx(at('cell.docx'), { blocks: [{ type: 'table', rows: table }] });
+  const struck = '<w:r><w:rPr><w:strike/></w:rPr><w:t>100 </w:t></w:r><w:r><w:t>80</w:t></w:r>';
+  await patch(at('cell.docx'), { 'word/document.xml': (xml) => xml.replace(/<w:r>(?:(?!<w:r>).)*OLD.*?<\/w:r>/s, struck) });
+  const address = /\[(t-\w+)\]/.exec(await readDocument(at('cell.docx')))![1]!;
+  await editDocx(at('cell.docx'), at('cell-2.docx'), [{ op: 'setCell', table: address, row: 2, column: 1, text: '90' }]);
+  expect(await readDocument(at('cell-2.docx'))).toContain('| 90 |');
+
+  await createPptx(at('cell.pptx'), { slides: [{ title: 'T', table }] });
+  const old = (xml: string) => xml.replace(/<a:r>(<a:rPr[^>]*?)(\/?>)((?:(?!<a:r>).)*)OLD(.*?<\/a:r>)/s, '<a:r>$1 strike="sngStrike"$2$3100 $4<a:r>$1$2$380$4');
+  await patch(at('cell.pptx'), { 'ppt/slides/slide1.xml': old });
+  expect(await readDocument(at('cell.pptx'))).toContain('| ⟦struck through: 100 ⟧80 |');
+  await editPptx(at('cell.pptx'), at('cell-2.pptx'), [{ op: 'setCell', slide: 1, table: 1, row: 2, column: 1, text: '90' }]);
+  expect(await readDocument(at('cell-2.pptx'))).toContain('| 90 |');
+});
+
 test('a text is never found across two paragraphs, and new lines become breaks', () => {
   const document = parseXml(`<w:body ${W}><w:p><w:r><w:t>on</w:t></w:r></w:p><w:p><w:r><w:rPr><w:b/></w:rPr><w:t>end here</w:t></w:r></w:p></w:body>`);
   expect(replaceInParagraphs(document, 'w', 'onend', 'x')).toBe(0);
@@ -117,20 +175,24 @@ test('a form in Word is filled in: its cells, its placeholders, and rows that it
   });
   const control =
     '<w:sdt><w:sdtPr><w:showingPlcHdr/></w:sdtPr><w:sdtContent><w:r><w:rPr><w:color w:val="808080"/></w:rPr><w:t>Click here</w:t></w:r></w:sdtContent></w:sdt>';
+  const box =
+    '<w:p><w:sdt><w:sdtPr><w14:checkbox xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"><w14:checked w14:val="0"/></w14:checkbox></w:sdtPr><w:sdtContent><w:r><w:t>☐</w:t></w:r></w:sdtContent></w:sdt><w:r><w:t xml:space="preserve"> New</w:t></w:r></w:p>';
   await patch(at('form.docx'), {
-    'word/document.xml': (xml) => xml.replace(/<w:r>(?:(?!<w:r>).)*PLACE.*?<\/w:r>/s, control),
+    'word/document.xml': (xml) => xml.replace(/<w:r>(?:(?!<w:r>).)*PLACE.*?<\/w:r>/s, control).replace('<w:body>', `<w:body>${box}`),
   });
   const table = /\[(t-\w+)\]/.exec(await readDocument(at('form.docx')))![1]!;
   const answer = await editDocx(at('form.docx'), at('filled.docx'), [
     { op: 'setCell', table, row: 1, column: 2, text: 'Ada' },
     { op: 'setCell', table, row: 3, column: 1, text: 'Guests' },
     { op: 'replaceText', find: 'Click here', replace: '4711' },
+    { op: 'replaceText', find: '☐ New', replace: '☒ New' },
     { op: 'insert', after: table, blocks: [{ type: 'table', rows: [['Next']] }] },
   ]);
   expect(answer).toContain(`set row 1, column 2 of [${table}]; added row 3 and set column 1 of [${table}]; replaced`);
   const read = await readDocument(at('filled.docx'));
   expect(read).toMatch(/\| Name \| Ada \|\n\| Town \| {2}\|\n\| Guests \| {2}\|\n.*Table:\n\| Next \|\n\[p-\w+\] 4711$/);
   const xml = await part(at('filled.docx'), 'word/document.xml');
+  expect(await docxToHtml(readFileSync(at('filled.docx')))).toMatch(/<input type="checkbox" checked="checked" \/> New/);
   expect(xml).not.toMatch(/showingPlcHdr|808080|<\/w:tbl>\s*<w:tbl>/);
 });
 

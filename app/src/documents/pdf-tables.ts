@@ -162,8 +162,13 @@ function withHeads(cells: Cells[]): Cells[] {
   const columns = cells[0]!.map((_, column) => column);
   const filledIn = (column: number) => cells.flatMap((row, index) => (row[column] ? index : []));
   for (const at of cells.slice(0, HEAD_ROWS).keys()) {
-    const heads = columns.filter((column) => filledIn(column).at(-1) === at && filledIn(column).every((index) => isHead(cells[index]![column]!)));
     const headless = columns.filter((column) => filledIn(column)[0]! > at && filledIn(column).some((index) => /^\D?\d/.test(cells[index]![column]!.text)));
+    const heads = columns.filter(
+      (column) =>
+        filledIn(column).at(-1) === at &&
+        filledIn(column).every((index) => isHead(cells[index]![column]!)) &&
+        headless.some((other) => Math.abs(other - column) === 1),
+    );
     if (heads.length === 0 || heads.length !== headless.length || heads.some((head, index) => Math.abs(head - headless[index]!) !== 1)) continue;
     return cells.map((row, index) =>
       row.flatMap((cell, column) => (heads.includes(column) ? [] : [index <= at && headless.includes(column) ? row[heads[headless.indexOf(column)]!] : cell])),

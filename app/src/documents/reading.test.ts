@@ -167,6 +167,31 @@ test('a table in a PDF keeps its columns beside a text, with a head that touches
   expect(await readDocument(put('prices.pdf', file))).toContain(table);
 });
 
+test('a centred head in a PDF stands above its figures, also where that of the words does not', async () => {
+  const rows: [string, number][][] = [
+    [
+      ['Item', 120],
+      ['Count', 190],
+      ['Off', 290],
+      ['Total', 360],
+    ],
+    [
+      ['Advice', 50],
+      ['3', 235],
+      ['3750.00', 350],
+    ],
+    [
+      ['Travel', 50],
+      ['1', 235],
+      ['5%', 320],
+      ['76.00', 360],
+    ],
+  ];
+  const file = await placed(rows.flatMap((row, line) => row.map(([text, x]): [string, number, number] => [text, x, 100 + line * 20])));
+  const table = ['|  | Item | Count | Off | Total |', '| Advice |  | 3 |  | 3750.00 |', '| Travel |  | 1 | 5% | 76.00 |'].join('\n');
+  expect(await readDocument(put('centred.pdf', file))).toContain(table);
+});
+
 test('tables that follow each other in a PDF have columns of their own', async () => {
   const rows: [number, string][][] = [
     [50, 130, 210].map((x, index) => [x, ['Day', 'In', 'Out'][index]!]),

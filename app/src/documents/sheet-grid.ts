@@ -1,5 +1,9 @@
 /** One sheet of a workbook, whatever its format. */
 
+export function columnLetters(column: number): string {
+  return column > 26 ? columnLetters(Math.floor((column - 1) / 26)) + columnLetters(((column - 1) % 26) + 1) : String.fromCharCode(64 + column);
+}
+
 /** A cell as one computes with it. */
 export type PlainValue = string | number | { date: string } | null;
 /** The currency of an amount may stand in its cell's format alone. */

@@ -2,7 +2,7 @@
 import { isDateFormat } from 'numfmt';
 import { numberText, plainNumber, shownNumber } from './cells';
 import { readDelimited } from './delimited';
-import { addressOf, columnLetters } from './edit/sheet-xml';
+import { addressOf } from './edit/sheet-xml';
 import { fromFile } from './formulas/text';
 import { FormulaError, type Scalar } from './formulas/values';
 import { htmlTables } from './html-tables';
@@ -12,7 +12,7 @@ import { type SheetRemarks, sheetRemarks } from './office/remarks';
 import { sheetWords } from './office/sheet-words';
 import { NS } from './office/xml';
 import { openOds, openOldWorkbook } from './old-workbooks';
-import { counted, dated, textSheet, type WorkbookSheet } from './sheet-grid';
+import { columnLetters, counted, dated, textSheet, type WorkbookSheet } from './sheet-grid';
 import { textIn } from './text-encoding';
 import type { ZipLimits } from './zip';
 

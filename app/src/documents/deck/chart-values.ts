@@ -19,7 +19,10 @@ function decimals(chart: Chart): number | undefined {
   // What is left of a sum such as 0.1 + 0.2 - 0.3 is no number of its own.
   const smallest = Math.min(...sizes.filter((size) => size > largest / 1e9));
   const most = smallest >= 1000 ? 0 : Math.min(10, Math.max(2, 1 - Math.floor(Math.log10(smallest))));
-  const needed = Array.from({ length: most + 1 }, (_, count) => count).find((count) => values.every((value) => Number(value.toFixed(count)) === value));
+  // Cents are shown as they stand; of what has no end, thousands need none.
+  const needed = Array.from({ length: Math.max(2, most) + 1 }, (_, count) => count).find((count) =>
+    values.every((value) => Number(value.toFixed(count)) === value),
+  );
   return needed !== undefined && !isGrouped(chart) ? undefined : (needed ?? most);
 }
 

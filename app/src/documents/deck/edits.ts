@@ -1,6 +1,7 @@
 /** Changes to a stored outline, by slide number. */
 import { isRecord } from '@agent-vantle/contract/reading';
-import { DeckError, type DeckOutline, type Given, intentOf, type LayoutName, type Look, list, normalizeOutline, SLIDE_KEYS, str } from './outline';
+import { DocError } from '../paths';
+import { type DeckOutline, type Given, intentOf, type LayoutName, type Look, list, normalizeOutline, SLIDE_KEYS, str } from './outline';
 
 const MAX_EDITS = 100;
 
@@ -52,11 +53,11 @@ const ACTIONS = ['update', 'replace', 'insert_after', 'add', 'delete', 'move'];
 
 export function editsOf(given: unknown): Edit[] {
   const edits = list(given).filter(isRecord);
-  if (edits.length > MAX_EDITS) throw new DeckError(`Give at most ${MAX_EDITS} edits at once. Nothing was changed.`);
+  if (edits.length > MAX_EDITS) throw new DocError(`Give at most ${MAX_EDITS} edits at once. Nothing was changed.`);
   return edits.map(({ action: wanted, slide, to, content }) => {
     const action = str(wanted) || 'update';
     if (!ACTIONS.includes(action))
-      throw new DeckError(`There is no action "${action}": use update, replace, insert_after, delete or move. Nothing was changed.`);
+      throw new DocError(`There is no action "${action}": use update, replace, insert_after, delete or move. Nothing was changed.`);
     return { action, slide, to, content: isRecord(content) ? content : {} };
   });
 }
@@ -79,12 +80,12 @@ export function edited(outline: DeckOutline, edits: unknown, changes: DeckChange
       continue;
     }
     const old = slides[index];
-    if (!old) throw new DeckError(`There is no slide ${slide}. The deck has ${slides.length} slides.`);
+    if (!old) throw new DocError(`There is no slide ${slide}. The deck has ${slides.length} slides.`);
     if (action === 'delete') slides.splice(index, 1);
     else if (action === 'replace') slides[index] = content;
     else if (action === 'move') {
       const target = at(to);
-      if (target < 0) throw new DeckError(`Cannot move to slide ${to}.`);
+      if (target < 0) throw new DocError(`Cannot move to slide ${to}.`);
       slides.splice(target, 0, ...slides.splice(index, 1));
     } else slides[index] = merged(old, content);
   }

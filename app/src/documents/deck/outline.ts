@@ -1,5 +1,6 @@
 /** The deck outline: what the agent may write, cleaned and clipped into one shape. A cleaned outline passes through unchanged. */
 import { isRecord } from '@agent-vantle/contract/reading';
+import { DocError } from '../paths';
 import { sureNumber } from '../sure-number';
 import type { OwnFiles } from '../typefaces';
 import { type IconName, isIcon } from './icons';
@@ -122,8 +123,6 @@ export interface DeckOutline {
 }
 
 /** A refusal of the designer, in words for the agent. */
-export class DeckError extends Error {}
-
 export type Given = Record<string, unknown>;
 
 /** Also drops what no XML file can hold. */
@@ -180,7 +179,7 @@ export function chartNumber(value: unknown): number | null {
   if (!/\p{Nd}/u.test(text)) return null;
   const number = sureNumber(text);
   if (number !== undefined) return number;
-  throw new DeckError(`"${text}" in a chart is not surely one number. Give chart values as plain numbers such as 1250.5, and null for a gap.`);
+  throw new DocError(`"${text}" in a chart is not surely one number. Give chart values as plain numbers such as 1250.5, and null for a gap.`);
 }
 
 /** The first of these fields that is there, even when it is empty. */
@@ -385,12 +384,12 @@ function directionOf({ direction, rtl }: Given): DeckOutline['direction'] {
 }
 
 export function normalizeOutline(given: unknown): DeckOutline {
-  if (!isRecord(given)) throw new DeckError('Give the presentation as an outline: {title, slides: [...]}.');
+  if (!isRecord(given)) throw new DocError('Give the presentation as an outline: {title, slides: [...]}.');
   const slides = list(given.slides).map((slide, index) => slideOf(slide, index, str(given.title)));
-  if (!slides.length) throw new DeckError('Add at least one slide to the outline.');
+  if (!slides.length) throw new DocError('Add at least one slide to the outline.');
   // What goes on over several slides was given as one.
   const ownCount = slides.filter(({ run }) => !run || run.part === 1).length;
-  if (ownCount > MAX_SLIDES) throw new DeckError(`Keep a presentation to ${MAX_SLIDES} slides or fewer.`);
+  if (ownCount > MAX_SLIDES) throw new DocError(`Keep a presentation to ${MAX_SLIDES} slides or fewer.`);
   const theme = str(given.theme, 20).toLowerCase();
   return {
     title: str(given.title),

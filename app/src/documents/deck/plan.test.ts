@@ -276,6 +276,8 @@ describe('the numbers in a chart', () => {
     expect([isShown(0, 0), isShown(1, 0), isShown(1, 1)]).toEqual([true, false, true]);
     expect([1 / 3, 12].map(valueWriter(chart('column', [1 / 3, 12]), 'en'))).toEqual(['0.33', '12.00']);
     expect([0.001, 0.0021].map(valueWriter(chart('column', [0.001, 0.0021]), 'en'))).toEqual(['0.001', '0.0021']);
+    expect([1250.5, 1000].map(valueWriter(chart('column', [1250.5, 1000]), 'de'))).toEqual(['1250,5', '1000']);
+    expect([10_000 / 3, 9000].map(valueWriter(chart('column', [10_000 / 3, 9000]), 'en'))).toEqual(['3333', '9000']);
     expect([0.4, 12_000].map(valueWriter(chart('column', [0.4, 12_000]), 'de'))).toEqual(['0,4', '12.000,0']);
   });
 });

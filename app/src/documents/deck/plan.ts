@@ -1,10 +1,11 @@
 /** From a cleaned outline to finished slides: theme, direction, layouts, splitting, numbering. */
+import { DocError } from '../paths';
 import { finish, type LayoutIssue } from './checks';
 import { chooseLayout, type DeckPicture, footer, H, itemsOf, type LayoutContext, rect, type SlideElement, W } from './elements';
 import { languageOf, wordsOf } from './language';
 import { LAYOUTS } from './layouts';
 import { ARABIC } from './measure';
-import { DeckError, type DeckOutline, type LayoutName, type OutlineSlide } from './outline';
+import type { DeckOutline, LayoutName, OutlineSlide } from './outline';
 import { divide, halves, partsOf, soundType } from './spread';
 import { tableFace } from './tables';
 import { type DeckTheme, themeOf } from './themes';
@@ -200,7 +201,7 @@ export function planDeck(
           sheets.push({ source, layout: 'section', slide: part.slide });
         } else if (!isShown(part.slide, sheets)) sheets.push({ source, ...part });
         if (first + sheets.length + queue.length > MAX_FINISHED) {
-          throw new DeckError(`This would make more than ${MAX_FINISHED} slides. Shorten the tables, or put them into a spreadsheet.`);
+          throw new DocError(`This would make more than ${MAX_FINISHED} slides. Shorten the tables, or put them into a spreadsheet.`);
         }
       }
     }

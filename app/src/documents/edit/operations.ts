@@ -29,6 +29,7 @@ export async function replaceText(operation: Operation, number: number, replace:
   return `replaced "${find}" ${count} time(s)${count ? '' : NOT_THERE + between}`;
 }
 
-export const NOT_THERE = ': NOTHING WAS CHANGED, as this text is not there. Read the file and copy the words exactly';
+export const NOT_THERE =
+  ': NOTHING WAS CHANGED, as this text is not there. Read the file and copy the words exactly, from between its ⟦marks⟧ and without list signs';
 
 export const textField = (value: unknown): string => String(value ?? '');

@@ -5,6 +5,7 @@ import { shiftFormula } from '../formulas/references';
 import { FormulaError, type Scalar } from '../formulas/values';
 import { named } from '../office/parts';
 import { parseXml, serialize } from '../office/xml';
+import { columnLetters } from '../sheet-grid';
 import { escapeXml } from '../xml-text';
 
 interface SavedCell {
@@ -76,9 +77,6 @@ export const stringItems = (xml: string): string[] =>
   [...xml.matchAll(/<(?:[\w.-]+:)?si(?:\s[^>]*)?(?:\/>|>([\s\S]*?)<\/(?:[\w.-]+:)?si>)/g)].map(([, item = '']) => item);
 export const stringItem = (xml: string): string => [...xml.replace(READING, '').matchAll(TEXT)].map(([, text = '']) => plain(text)).join('');
 
-export function columnLetters(column: number): string {
-  return column > 26 ? columnLetters(Math.floor((column - 1) / 26)) + columnLetters(((column - 1) % 26) + 1) : String.fromCharCode(64 + column);
-}
 const columnOf = (address: string): number => {
   let column = 0;
   for (let at = 0; at < address.length; at++) {
@@ -381,12 +379,12 @@ export function openSheet(given: string, sharedStrings: () => string[]) {
       }
     },
     /** Gives a row the height and look of another. */
-    dressRow(row: number, model: number): void {
+    dressRow(row: number, model: number, lookFor: (style: number) => number): void {
       const from = rows[model];
       if (!from) return;
       changed = true;
       for (const [column, cell] of cellsOf(from).entries()) {
-        const style = styleOf(cell);
+        const style = lookFor(styleOf(cell) ?? 0);
         if (style && !cellsOf(rowAt(row))[column]) place(row, column, written(row, column, ` s="${style}"`, ['', '']));
       }
     },

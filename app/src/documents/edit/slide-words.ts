@@ -1,5 +1,6 @@
 /** Writes into what stands on a slide, and keeps its look. */
 import type { Element } from '@xmldom/xmldom';
+import { lookOfRun, textsAsRead } from '../office/run-looks';
 import { children, els, NS, replaceAcross } from '../office/xml';
 
 /** Writes into a cell or a box, line by line into its paragraphs. */
@@ -15,8 +16,14 @@ export function fillText(cell: Element, text: string): void {
     }
     for (const lineBreak of els(paragraph, 'a', 'br')) lineBreak.parentNode!.removeChild(lineBreak);
     const words = els(paragraph, 'a', 't');
-    const old = words.map(({ textContent }) => textContent).join('');
-    if (old) replaceAcross(words, old, line, true);
+    const looks = words.map((word) => lookOfRun(word.parentNode!));
+    const old = textsAsRead(
+      looks,
+      words.map(({ textContent }) => textContent ?? ''),
+    ).join('');
+    // What is written anew holds, also where a part of the old words was crossed out.
+    for (const look of words.flatMap((word) => children(word.parentNode!))) if (look.localName === 'rPr') look.removeAttribute('strike');
+    if (old) replaceAcross(words, old, line, true, true);
     else if (words[0]) words[0].textContent = line;
     else if (line) addRun(paragraph, line);
   }

@@ -39,6 +39,8 @@ const USUAL: Record<number, string> = {
 /** East Asian dates. */
 const isOtherDate = (id: number): boolean => (id >= 27 && id <= 36) || (id >= 50 && id <= 58);
 
+const isLine = ({ localName }: Element): boolean => localName === 'strike';
+
 export function openStyles(document: Document) {
   const root = document.documentElement!;
   const list = (name: string): Element | undefined => children(root).find(({ localName }) => localName === name);
@@ -91,6 +93,22 @@ export function openStyles(document: Document) {
       look.setAttribute('applyNumberFormat', '1');
       const number = append('cellXfs', look);
       made.set(key, number);
+      return number;
+    },
+    /** The same look for what holds, if this one crosses its text out. */
+    uncrossed(style: number): number {
+      const known = made.get(`${style}`);
+      if (known !== undefined) return known;
+      const old = looks()[style];
+      const font = list('fonts') && children(list('fonts')!)[Number(old?.getAttribute('fontId') ?? 0)];
+      let number = style;
+      if (old && font && children(font).some(isLine)) {
+        const [look, plain] = [old.cloneNode(true) as Element, font.cloneNode(true) as Element];
+        for (const line of children(plain).filter(isLine)) plain.removeChild(line);
+        look.setAttribute('fontId', String(append('fonts', plain)));
+        number = append('cellXfs', look);
+      }
+      made.set(`${style}`, number);
       return number;
     },
     /** Takes over the looks of another workbook; answers their new numbers. Its plain cells look as they do here. */

@@ -46,10 +46,20 @@ function inner(properties: Element | undefined, without: string[]): string {
 }
 const runOf = (paragraph: Element): Element | undefined => els(paragraph, 'w', 'r').find((run) => els(run, 'w', 't').length > 0);
 
-/** The look of one paragraph; an empty one keeps that of the letters to come. */
+/** The look of one paragraph; an empty one keeps that of the letters to come. Words that are written anew are neither crossed out nor raised. */
 export const ownLook = (paragraph: Element | undefined): TextLook => ({
   paragraph: inner(childOf(paragraph, 'pPr'), PLACED),
-  run: inner(childOf((paragraph && runOf(paragraph)) ?? childOf(paragraph, 'pPr'), 'rPr'), ['rStyle', 'ins', 'del', 'rPrChange', 'rtl']),
+  run: inner(childOf((paragraph && runOf(paragraph)) ?? childOf(paragraph, 'pPr'), 'rPr'), [
+    'rStyle',
+    'strike',
+    'dstrike',
+    'vertAlign',
+    'position',
+    'ins',
+    'del',
+    'rPrChange',
+    'rtl',
+  ]),
 });
 
 /** The look that most letters of the text have: neighbours may be captions or signatures. */

@@ -68,6 +68,19 @@ function watchPlaceholders(within: Element): () => void {
   };
 }
 
+/** A box to tick says twice whether it is ticked: by the sign that is seen, and by a setting that programs go by. */
+function watchBoxes(within: Element): () => void {
+  const boxes = named(within, 'checkbox').flatMap((box) => {
+    const [control, [state]] = [around(box, 'sdt'), named(box, 'checked')];
+    return control && state ? [{ control, state, before: control.textContent }] : [];
+  });
+  return () => {
+    for (const { control, state, before } of boxes)
+      if (control.textContent !== before)
+        state.setAttributeNS(state.namespaceURI, `${state.prefix}:val`, /[☑☒✓✔✗✘]/.test(control.textContent ?? '') ? '1' : '0');
+  };
+}
+
 /** The last paragraph of a section holds the look of its pages: another one takes its place. */
 function endSection(from: Element, to: Node | null | undefined): void {
   const layoutOf = (paragraph: Element) => childOf(childOf(paragraph, 'pPr'), 'sectPr');
@@ -230,11 +243,13 @@ export async function editDocx(input: string, output: string, given: unknown): P
   /** What a table of contents is made from: the headings, and how much stands between them. */
   const outline = (blocks: WordBlock[]): string => blocks.map(({ kind, text }) => (kind === 'heading' ? text : '')).join('\n');
   const before = outline(asRead);
+  const settleBoxes = watchBoxes(body);
   const phrases: string[] = [];
   for (const [index, operation] of operationsOf(given).entries()) {
     phrases.push(await apply(operation, index + 1));
     now = undefined;
   }
+  settleBoxes();
   const contents = outline(blocksNow()) === before ? [] : contentsFields(main.documentElement!);
   for (const field of contents) field.setAttributeNS(NS.w, 'w:dirty', 'true');
   if (contents.length > 0) phrases.push('marked the contents table, which shows the old headings and pages until Word updates it on opening');

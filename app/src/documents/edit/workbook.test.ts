@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import excel from 'exceljs';
 import JSZip from 'jszip';
 import { expect, test } from 'vitest';
 import { shiftFormula } from '../formulas/references';
@@ -379,4 +380,20 @@ test('formulas that lose what they read are named, with those that build on them
 
 test('in a copied formula only references without a dollar sign go along', () => {
   expect(shiftFormula('B2*$F$1+F$1+$F1+SUM(Rates!$A$1:A1)', 2, 1)).toBe('C4*$F$1+G$1+$F3+SUM(Rates!$A$1:B3)');
+});
+
+test('a new row looks like the one above it, but is not crossed out with it', async () => {
+  const book = new excel.Workbook();
+  const sheet = book.addWorksheet('Prices');
+  sheet.addRows([
+    ['Item', 'Price'],
+    ['Chair', 45],
+    ['Lamp', 19],
+  ]);
+  sheet.getCell('B3').style = { font: { strike: true, bold: true }, numFmt: '0.00 "€"' };
+  put('prices.xlsx', new Uint8Array(await book.xlsx.writeBuffer()));
+  await editXlsx(at('prices.xlsx'), at('prices-2.xlsx'), [{ op: 'appendRows', rows: [['Desk', 99]] }]);
+  expect(await readDocument(at('prices-2.xlsx'))).toContain('3: | Lamp | ⟦struck through: 19 €⟧ |\n4: | Desk | 99 € |');
+  await book.xlsx.readFile(at('prices-2.xlsx'));
+  expect(book.worksheets[0]!.getCell('B4').font).toMatchObject({ bold: true });
 });

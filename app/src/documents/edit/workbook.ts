@@ -197,7 +197,8 @@ export async function editXlsx(input: string, output: string, given: unknown): P
     const list = listFor(sheet, at, rows);
     const isBelowHeadings = moves && (at <= 2 || at === list?.top);
     const { resized, kept } = moveRows(sheet, at, 0, moves ? rows.length : 0, number, list);
-    for (const index of rows.keys()) if (isBelowHeadings || at > 2) sheet.xml.dressRow(at + index, isBelowHeadings ? at + rows.length : at - 1);
+    for (const index of rows.keys())
+      if (isBelowHeadings || at > 2) sheet.xml.dressRow(at + index, isBelowHeadings ? at + rows.length : at - 1, book.styles.uncrossed);
     if (list) growTable(sheet, at, list);
     fill(sheet, at, rows, number);
     const notes = [

@@ -14,8 +14,9 @@ function signOf(code: number, font: string): string | undefined {
 }
 
 export const superscript = (text: string): string => text.replace(/\d/g, (digit) => '⁰¹²³⁴⁵⁶⁷⁸⁹'[Number(digit)]!);
+export const lowered = (text: string): string => text.replace(/[⁰¹²³⁴-⁹]/g, (digit) => digit.normalize('NFKC'));
 /** A raised digit behind a figure is a note's mark or a power: 1250³ is not 12503. */
-export const raisedText = (before: string, text: string): string => (/[\d)]$/.test(before) ? superscript(text) : text);
+export const raisedText = (before: string, text: string): string => (/[\d)⁰¹²³⁴-⁹]$/.test(before) ? superscript(text) : text);
 
 export function symbolText(text: string, font = ''): string {
   if (SYMBOL_FONT.test(font))

@@ -4,6 +4,7 @@ import type { Element } from '@xmldom/xmldom';
 import { mark, signed } from './marks';
 import { mathText } from './math';
 import { named, type Parts } from './parts';
+import { lookOfRun, namedSign } from './run-looks';
 import { raisedText, symbolText } from './symbols';
 import { wordCharts } from './word-charts';
 import { childOf, isWord, settingOf } from './word-styles';
@@ -131,8 +132,7 @@ export function wordTexts(parts: Parts, main: string) {
     function run(node: Element, around: string): void {
       const look = childOf(node, 'rPr');
       const isGone = childOf(look, 'strike') ? isStruck(look) : isStruck(look) || struck.has(settingOf(look, 'rStyle') ?? '');
-      font = childOf(look, 'rFonts') ? attribute(childOf(look, 'rFonts')!, 'ascii') : '';
-      isRaised = settingOf(look, 'vertAlign') === 'superscript';
+      ({ font, isRaised } = lookOfRun(node));
       walk(node, isOn(childOf(look, 'vanish')) ? 'hidden text' : around || (isGone ? 'struck through' : ''));
       font = '';
       isRaised = false;
@@ -147,7 +147,7 @@ export function wordTexts(parts: Parts, main: string) {
         else if (name === 'tab' || name === 'ptab') say('\t', around);
         else if ((name === 'br' && !['page', 'column'].includes(attribute(node, 'type'))) || name === 'cr') say('\n', around);
         else if (name === 'noBreakHyphen') say('-', around);
-        else if (name === 'sym') say(symbolText(String.fromCodePoint(Number.parseInt(attribute(node, 'char'), 16) || 0x20), attribute(node, 'font')), around);
+        else if (name === 'sym') say(namedSign(node), around);
         else if (name === 'oMath') say(mathText(node), around);
         else if (name === 'fldChar') field(node);
         else if (name === 'instrText' && fields.length > 0) fields.at(-1)!.code += node.textContent;

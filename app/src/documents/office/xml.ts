@@ -2,6 +2,8 @@
 import { DOMParser, type Document, type Element, type Node, XMLSerializer } from '@xmldom/xmldom';
 import { DocError } from '../paths';
 import { xmlText } from '../xml-text';
+import { lookOfRun, namedSign, textsAsRead } from './run-looks';
+import { lowered } from './symbols';
 
 const OFFICE = 'http://schemas.openxmlformats.org';
 export const NS = {
@@ -69,16 +71,32 @@ function shared(old: string, words: string): { head: number; tail: number } {
   return { head, tail };
 }
 
+/** A sign that is named by its place in a font becomes a text like others when it changes. */
+function textElement(element: Element): Element {
+  if (element.localName === 't') return element;
+  const text = element.ownerDocument!.createElementNS(element.namespaceURI, element.tagName.replace(/sym$/, 't'));
+  element.parentNode!.replaceChild(text, element);
+  return text;
+}
+
+/** As most write them: blanks that hold a number together, and the apostrophes of books. */
+const asTyped = (text: string): string => text.replace(/[\u00a0\u202f]/g, ' ').replaceAll('’', "'");
+
 /**
  * Replaces a text that may be spread over several elements. The new text takes the place and look of the old one's
  * beginning; with `keepsLook` only the part that differs does, so that a bold number in an unchanged half stays bold.
+ * With `asRead` the text is named as reading the file gives it.
  */
-export function replaceAcross(elements: Element[], find: string, replacement: string, keepsLook = false): number {
+export function replaceAcross(elements: Element[], find: string, replacement: string, keepsLook = false, asRead = false): number {
   if (!find) return 0;
-  const texts = elements.map((element) => element.textContent ?? '');
+  const old = elements.map((element) => (element.localName === 'sym' ? namedSign(element) : (element.textContent ?? '')));
+  const texts = [...old];
+  const looks = asRead ? elements.map((element) => lookOfRun(element.parentNode!)) : [];
+  const wanted = asRead ? asTyped(find) : find;
+  const whole = () => (asRead ? asTyped(textsAsRead(looks, texts).join('')) : texts.join(''));
   const words = xmlText(replacement);
   let count = 0;
-  for (let at = texts.join('').indexOf(find); at >= 0; at = texts.join('').indexOf(find, at + words.length)) {
+  for (let at = whole().indexOf(wanted); at >= 0; at = whole().indexOf(wanted, at + words.length)) {
     const { head, tail } = keepsLook ? shared(find, words) : { head: 0, tail: 0 };
     const [start, end] = [at + head, at + find.length - tail];
     let rest: string | null = words.slice(head, words.length - tail);
@@ -90,12 +108,14 @@ export function replaceAcross(elements: Element[], find: string, replacement: st
       if (to < start || (to === start && (!head || end > start))) continue;
       if (from >= end && rest === null) break;
       texts[index] = text.slice(0, Math.max(0, start - from)) + (rest ?? '') + text.slice(Math.max(0, Math.min(text.length, end - from)));
+      if (looks[index]?.isRaised) texts[index] = lowered(texts[index]!);
       rest = null;
     }
     count++;
   }
-  for (const [index, element] of elements.entries()) {
-    if (element.textContent === texts[index]) continue;
+  for (const [index, given] of elements.entries()) {
+    if (old[index] === texts[index]) continue;
+    const element = textElement(given);
     element.textContent = texts[index]!;
     element.setAttribute('xml:space', 'preserve');
     if (words.includes('\n')) breakLines(element);
@@ -109,8 +129,10 @@ function around(element: Element, isWanted: (node: Node) => boolean): Node | nul
   return node;
 }
 
+const isStruck = (text: Element): boolean => lookOfRun(text.parentNode!).isStruck;
+
 /** Between two texts each of these is a sign of its own: "1⇥9" is no 19. */
-const SIGNS = /^(?:p?tab|br|cr|noBreakHyphen|sym)$/;
+const SIGNS = /^(?:p?tab|br|cr|noBreakHyphen)$/;
 
 export function replaceInParagraphs(part: Document | Element, namespace: 'w' | 'a', find: string, replacement: string, keepsLook = false): number {
   let count = 0;
@@ -119,11 +141,16 @@ export function replaceInParagraphs(part: Document | Element, namespace: 'w' | '
     const stretches: Element[][] = [[]];
     for (const element of els(paragraph, namespace, '*')) {
       const isSign = SIGNS.test(element.localName!);
-      if ((!isSign && element.localName !== 't') || around(element, isParagraph) !== paragraph) continue;
+      const isText = element.localName === 't' || (namespace === 'w' && element.localName === 'sym');
+      if ((!isSign && !isText) || around(element, isParagraph) !== paragraph) continue;
       if (isSign) stretches.push([]);
-      else stretches.at(-1)!.push(element);
+      else {
+        const before = stretches.at(-1)!.at(-1);
+        if (before && isStruck(before) !== isStruck(element)) stretches.push([]);
+        stretches.at(-1)!.push(element);
+      }
     }
-    const replaced = stretches.reduce((sum, own) => sum + replaceAcross(own, find, replacement, keepsLook), 0);
+    const replaced = stretches.reduce((sum, own) => sum + replaceAcross(own, find, replacement, keepsLook, true), 0);
     // What only older programs show is the same text again.
     if (!around(paragraph, ({ localName }) => localName === 'Fallback')) count += replaced;
   }

@@ -32,6 +32,28 @@ test('cells hold what the answer showed, never a formula', () => {
   ]);
 });
 
+test.each<[string[], unknown[], string?]>([
+  [['3', '12', '', '-4'], [3, 12, undefined, -4], '0'],
+  [['€1,250.00', '€99.50'], [1250, 99.5], '"€"#,##0.00'],
+  [['1.250,00 €', '-99,50 €'], [1250, -99.5], '#,##0.00 "€"'],
+  [['12 500,00 €', '8,00 €'], [12_500, 8], '#,##0.00 "€"'],
+  [['$1,250', '$980'], []],
+  [['5 €', '5 $'], []],
+  [['3.10', '3.11'], []],
+  [['1.234', '5'], []],
+  [['01067', '10115'], []],
+  [['+49 30', '110'], []],
+  [['301 234', '110'], []],
+  [['3', 'none'], []],
+  [['4006381333931123'], []],
+])('a column of an answer with %j holds numbers only if it can be read one way', (texts, values, format) => {
+  const [sheet] = sheetsFromBlocks([{ type: 'table', header: true, rows: [['n'], ...texts.map((text) => [text])] }]);
+  expect(sheet!.rows.slice(1)).toEqual(texts.map((text, index) => [values[index] ?? { text }]));
+  expect(sheet!.numberFormats).toEqual(format ? { A: format } : {});
+  const [bare] = sheetsFromBlocks([{ type: 'table', header: false, rows: texts.map((text) => [text]) }]);
+  expect(bare).toMatchObject({ header: false, rows: sheet!.rows.slice(1) });
+});
+
 test.each([
   ['# Q3: costs / "plan"', '', 'Q3 costs plan'],
   ['plain', 'Über uns...', 'Über uns'],

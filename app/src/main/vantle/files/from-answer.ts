@@ -1,9 +1,11 @@
 /** Keeps an answer of the agent as a document, PDF, spreadsheet or presentation in the project's `output` folder. */
 import { existsSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { numberOf, readsBack } from '@agent-vantle/contract/figures';
 import { freeName } from '../../../base/free-name';
 import { asWritten, type DocumentBlock, fromMarkdown, unstyled } from '../../../documents/blocks';
 import type { Documents } from '../../../documents/documents';
+import { columnLetters } from '../../../documents/sheet-grid';
 
 const KINDS = ['docx', 'pdf', 'xlsx', 'pptx'] as const;
 
@@ -13,10 +15,49 @@ interface AnswerSlide {
   table?: string[][];
 }
 
-export const sheetsFromBlocks = (blocks: DocumentBlock[]): { name: string; rows: { text: string }[][] }[] =>
+const FIGURE = /^([-−]?)(\p{Sc}?) ?(\d[\d.,'’ \u00a0\u202f]*?)[ \u00a0\u202f]?(\p{Sc}?)$/u;
+
+/** A column's numbers, if each of its texts is a count or an amount of one currency and all can be read one way only: "3.10" alone may be a version or a day. */
+function numbersIn(texts: string[]): { values: (number | undefined)[]; format: string } | undefined {
+  const parts = texts.filter(Boolean).map((text) => FIGURE.exec(text));
+  const [first] = parts;
+  if (!first || parts.some((part) => !part || part[2] !== first[2] || part[4] !== first[4])) return undefined;
+  const digits = parts.map((part) => part![3]!);
+  const isCount = digits.every((each) => /^\d+$/.test(each));
+  if (!isCount && !first[2] && !first[4]) return undefined;
+  const readings = (['.', ','] as const).flatMap((decimal) => {
+    const values = digits.map((each) => numberOf(each, { decimal }));
+    return values.includes(undefined) ? [] : [{ decimal, values: values as number[] }];
+  });
+  const [reading, other] = readings;
+  if (!reading || !readsBack(digits, reading.decimal) || other?.values.some((value, index) => value !== reading.values[index])) return undefined;
+  const places = Math.max(...digits.map((each) => each.split(reading.decimal)[1]?.length ?? 0));
+  const signed = reading.values.map((value, index) => (parts[index]![1] ? -value : value));
+  const number = `${isCount ? '0' : '#,##0'}${places ? `.${'0'.repeat(places)}` : ''}`;
+  return {
+    values: texts.map((text) => (text ? signed.shift() : undefined)),
+    format: `${first[2] && `"${first[2]}"`}${number}${first[4] && ` "${first[4]}"`}`,
+  };
+}
+
+/** A table as a sheet: what is surely a number can be added up, all else stays the text that the answer showed. */
+function sheetOf({ rows, header }: Extract<DocumentBlock, { type: 'table' }>) {
+  const first = header ? 1 : 0;
+  const texts = rows.map((row) => row.map((cell) => unstyled(cell).trim()));
+  const columns = Array.from({ length: Math.max(...texts.map((row) => row.length)) }, (_, column) =>
+    numbersIn(texts.slice(first).map((row) => row[column] ?? '')),
+  );
+  return {
+    header,
+    rows: texts.map((row, index) => row.map((text, column) => columns[column]?.values[index - first] ?? { text })),
+    numberFormats: Object.fromEntries(columns.flatMap((found, column) => (found ? [[columnLetters(column + 1), found.format]] : []))),
+  };
+}
+
+export const sheetsFromBlocks = (blocks: DocumentBlock[]) =>
   blocks
-    .flatMap((block) => (block.type === 'table' && block.rows.length > 0 ? [block.rows] : []))
-    .map((rows, index) => ({ name: `Table ${index + 1}`, rows: rows.map((row) => row.map((cell) => ({ text: unstyled(cell) }))) }));
+    .flatMap((block) => (block.type === 'table' && block.rows.length > 0 ? [block] : []))
+    .map((table, index) => ({ name: `Table ${index + 1}`, ...sheetOf(table) }));
 
 /** What follows a table stands on a further slide with the same heading. */
 function oneTableEach(blocks: DocumentBlock[], title: string): DocumentBlock[] {
