@@ -162,7 +162,9 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       );
       const standing = openQuestion(log.messages) && 'withheld';
       const before = log.messages.findLast(({ id }) => id !== half);
-      const continues = before?.type === 'assistant' && before.finish === 'length' && !before.content.some(({ type }) => type === 'tool');
+      const wasCut = before?.type === 'assistant' && before.finish === 'length' && !before.content.some(({ type }) => type === 'tool');
+      // One that was cut off while the model still thought has no words to go on with.
+      const continues = wasCut && (textOf(before) !== '' || before.continues === true);
       const answer = createAnswer({ log, events, sessionID, model: model.id, agent, standing, continues, tools, isTaken: (id) => used.has(id) });
       const changes = watchStep(services, session);
       const listener = {
