@@ -189,6 +189,9 @@ describe('a turn', () => {
     await bench.ask(other, 'Count');
     const counted = (await bench.messages(other)).filter((message) => message.type === 'assistant');
     expect(counted.map((message) => 'continues' in message)).toEqual([false, false, true]);
+    // Nor is an answer done that is still cut off after that.
+    bench.model.say(...['One, t', 'wo, th', 'ree, fo'].map((text) => ({ text, finish: 'length' })));
+    expect(await bench.ask(other, 'Again')).toMatchObject({ type: 'session.execution.failed', data: { error: { type: 'answer_too_long' } } });
   });
 
   it('ends at the step limit with an answer in words', async () => {
