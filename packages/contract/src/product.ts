@@ -56,6 +56,7 @@ export const HOST_ERRORS = {
   starting: 'Agent Vantle is still starting. Try again in a few seconds.',
   restarting: 'Agent Vantle is restarting its assistant. Try again in a few seconds.',
   gone: 'That item no longer exists.',
+  tooLong: 'The answer grew too long and breaks off here. Ask for the rest in a new message.',
   attachment: 'An attached file could not be read. Remove it and send your message again.',
   refused: 'Agent Vantle could not accept this request. Send it again, or start a new chat if it keeps happening.',
   newer: 'This chat was continued with a newer version of Agent Vantle. Update to go on with it.',

@@ -363,13 +363,26 @@ it('says so when the agent wrote a file outside the folder', async () => {
 
 it('names what an earlier version changed, which nobody can take back', async () => {
   const chat = await bench.newChat();
-  bench.model.say({ calls: [{ name: 'write', input: { filePath: 'old.txt', content: 'agent' } }] }, { text: 'Done.' });
+  bench.model.say({ text: 'Hi.' });
+  await bench.ask(chat, 'Hello');
+  bench.model.say(
+    { calls: [{ name: 'write', input: { filePath: 'old.txt', content: 'agent' } }] },
+    { calls: [{ name: 'shell', input: { command: 'true' } }] }, // a step that changed nothing hides nothing
+    { text: 'Done.' },
+  );
   await bench.ask(chat, 'Write');
   await bench.restart('SIGTERM', () => {
     const log = join(bench.data, 'data', 'engine.db', 'chats', `${chat}.jsonl`);
     writeFileSync(log, readFileSync(log, 'utf8').replace(/"from":\d+,"to":\d+/g, '"from":"a1","to":"b2"'));
   });
-  const [message] = await bench.messages(chat);
-  const { body } = await bench.call('POST', `/api/session/${chat}/revert/preview`, { messageID: message!.id });
+  const [first, ...later] = await bench.messages(chat);
+  const asked = later.find(({ type }) => type === 'user')!.id;
+  const { body } = await bench.call('POST', `/api/session/${chat}/revert/preview`, { messageID: asked });
   expect(body).toMatchObject({ files: [], stayed: [], older: ['old.txt'], unrecorded: false });
+
+  // They also count when that turn was taken back without its files, and the person goes back further.
+  const undo = (what: string, more?: object) => bench.call('POST', `/api/session/${chat}/revert/${what}`, more);
+  expect((await undo('stage', { messageID: asked, files: false })).status).toBe(200);
+  await undo('commit');
+  expect((await undo('preview', { messageID: first!.id })).body).toMatchObject({ older: ['old.txt'], unrecorded: false });
 });

@@ -182,6 +182,16 @@ describe('a turn', () => {
     expect(await bench.ask(chat, 'Again')).toMatchObject({ type: 'session.execution.failed', data: { error: { type: 'empty_answer' } } });
     expect(bench.model.asked).toHaveLength(5);
     expect(bench.model.asked[4]!.messages.at(-1)!.content).toMatch(/empty/);
+    // What was cut off before its first word leaves nothing to go on with.
+    const other = await bench.newChat();
+    const thinks = { reasoning: 'Hm', finish: 'length' };
+    bench.model.say(thinks, { text: 'One, t', finish: 'length' }, { text: 'wo.' });
+    await bench.ask(other, 'Count');
+    const counted = (await bench.messages(other)).filter((message) => message.type === 'assistant');
+    expect(counted.map((message) => 'continues' in message)).toEqual([false, false, true]);
+    // Nor is an answer done that is still cut off after that.
+    bench.model.say(...['One, t', 'wo, th', 'ree, fo'].map((text) => ({ text, finish: 'length' })));
+    expect(await bench.ask(other, 'Again')).toMatchObject({ type: 'session.execution.failed', data: { error: { type: 'answer_too_long' } } });
   });
 
   it('ends at the step limit with an answer in words', async () => {

@@ -14,7 +14,7 @@ export function failureText(error: unknown): string {
 
 /** What the system says of a file, in words that help. */
 const SYSTEM: readonly [RegExp, string][] = [
-  [/\bENOSPC\b/, HOST_ERRORS.noSpace],
+  [/\b(?:ENOSPC|EDQUOT)\b/, HOST_ERRORS.noSpace],
   [/\b(?:EACCES|EPERM|EROFS)\b/, msg('This computer does not allow that here. Choose another folder, or change its permissions.')],
 ];
 

@@ -24,7 +24,8 @@ const PICTURES_LIMIT = 40_000_000;
 const PICTURE_TOKENS = 1500;
 
 const STOPPED = '(From the application: the person stopped the work above. Leave it as it is, and carry it on only if they ask for that now.)';
-const CUT_OFF = 'Your answer was cut off at its size limit. Go on exactly where it stopped, without repeating anything.';
+const CUT_OFF =
+  'Your answer was cut off at its size limit. Go on exactly where it stopped, without repeating anything: what you write is put right behind it. Begin with the space or line break that comes next, if one does, and open no code block or table anew that is still open.';
 const EMPTY = 'Your last answer was empty. Go on with the work; if it is finished, tell the person the result.';
 
 /** How much of the history a request shows. */

@@ -98,21 +98,31 @@ export interface UndoChoice {
 /** Earlier versions of the engine named states by texts, and what they stand for is no longer read. */
 const isStep = <T extends { from: unknown }>(states: T | undefined): states is T & { from: number } => typeof states?.from === 'number';
 
-/** The steps of a history whose changes still stand, the earliest first. */
+/** The messages of a history whose changes still stand: also of turns that were taken back without their files. */
+function standingIn(messages: readonly StoredMessage[]): StoredMessage[] {
+  return messages.flatMap((message) => {
+    const { putBack, earlier = [] } = message.kept ?? {};
+    if (message.type !== 'undone') return message;
+    return putBack ? [] : standingIn(earlier);
+  });
+}
+
+/** Their steps, the earliest first. */
 function stepsIn(messages: readonly StoredMessage[]): Step[] {
-  return messages.flatMap((message): Step[] => {
-    const { putBack, earlier = [], states } = message.kept ?? {};
-    if (message.type === 'undone') return putBack ? [] : stepsIn(earlier);
+  return standingIn(messages).flatMap(({ kept }): Step[] => {
+    const states = kept?.states;
     return isStep(states) && states.to !== undefined ? [{ ...states, to: states.to }] : [];
   });
 }
 
 /** Files of steps that nobody can take back, and whether there are others without names. */
 function unknownIn(messages: readonly StoredMessage[]): { files: string[]; unrecorded: boolean } {
-  const old = messages.filter(({ kept }) => kept?.states && !isStep(kept.states));
-  const files = old.map((message) => (message.type === 'assistant' ? (message.snapshot?.files ?? []) : []));
-  const isUnrecorded = ({ kept }: StoredMessage) => kept?.unrecorded || (isStep(kept?.states) && kept.states.to === undefined);
-  return { files: [...new Set(files.flat())], unrecorded: files.some((each) => !each.length) || messages.some(isUnrecorded) };
+  const standing = standingIn(messages);
+  const old = standing.filter(({ kept }) => kept?.states && !isStep(kept.states));
+  const files = old.flatMap((message) => (message.type === 'assistant' ? (message.snapshot?.files ?? []) : []));
+  // Earlier versions noted under `project` what a step had changed around the chat's own folder.
+  const isUnrecorded = ({ kept }: StoredMessage) => kept && (kept.unrecorded || 'project' in kept || (kept.states && kept.states.to === undefined));
+  return { files: [...new Set(files)], unrecorded: standing.some(isUnrecorded) };
 }
 
 const RUNNING = new Set(['shell', 'subagent']);

@@ -1,5 +1,7 @@
 /** One turn of a chat: asks the model, runs its tools, and goes on until it has nothing more to do. */
+
 import { setTimeout as wait } from 'node:timers/promises';
+import { HOST_ERRORS } from '@agent-vantle/contract/product';
 import type { WireTokens } from '@agent-vantle/contract/wire';
 import { type Configuration, helpersOf, type Model } from '../configuration';
 import type { EventStream } from '../events';
@@ -162,7 +164,9 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       );
       const standing = openQuestion(log.messages) && 'withheld';
       const before = log.messages.findLast(({ id }) => id !== half);
-      const continues = before?.type === 'assistant' && before.finish === 'length' && !before.content.some(({ type }) => type === 'tool');
+      const wasCut = before?.type === 'assistant' && before.finish === 'length' && !before.content.some(({ type }) => type === 'tool');
+      // One that was cut off while the model still thought has no words to go on with.
+      const continues = wasCut && (textOf(before) !== '' || before.continues === true);
       const answer = createAnswer({ log, events, sessionID, model: model.id, agent, standing, continues, tools, isTaken: (id) => used.has(id) });
       const changes = watchStep(services, session);
       const listener = {
@@ -292,6 +296,9 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     if (!answer.speaks && hasReported()) return false;
     if ((!answer.speaks || reason === 'length') && reminders++ < REMINDERS) return true;
     if (!answer.speaks) throw new ModelFailure({ type: 'empty_answer', message: 'The model gave no answer. Send your message again to carry on.' }, 'stop');
+    // What a helper has written serves the chat that it works for as it is.
+    if (reason === 'length' && !last && !store.session(sessionID)!.parentID)
+      throw new ModelFailure({ type: 'answer_too_long', message: HOST_ERRORS.tooLong }, 'stop');
     return false;
   }
 

@@ -43,6 +43,11 @@ describe('applying the stream', () => {
   it('knows from its first word that an answer goes on with the one before', () => {
     const begun = applyLive([], event('turn.step', { messageId: 'm', continues: true }));
     expect(applyLive(begun, delta('text', 0, 'ns'))).toMatchObject([{ id: 'm', continues: true, parts: [{ text: 'ns' }] }]);
+    expect(applyLive(begun, event('turn.step', { messageId: 'm', continues: true }))).toBe(begun);
+    // A page that was opened in the middle of it has this from the history only.
+    const stored: Message = { id: 'm', role: 'assistant', createdAt: 1, text: '', parts: [{ kind: 'text', text: 'n' }], continues: true } as unknown as Message;
+    expect(applyLive([], delta('text', 0, 's'), [stored])).toMatchObject([{ continues: true }]);
+    expect(keepLive(applyLive([], delta('text', 0, 's')), [stored])).toMatchObject([{ continues: true }]);
   });
 
   it.each([event('turn.step', { messageId: 'm' }), event('turn.delta', { delta: 'x' })])('answers the same list for %j', (other) => {

@@ -89,19 +89,22 @@ function withStored(message: LiveMessage, stored: Message): LiveMessage {
     const { from = 0, ...live } = part;
     parts = parts.with(index, { ...live, text: part.done ? part.text : joined((parts[index] as TextPart).text, from, part.text) });
   }
-  return { ...message, parts };
+  return { ...message, ...goingOn(stored), parts };
 }
+
+const goingOn = (stored: Message | undefined) => (stored?.role === 'assistant' && stored.continues ? { continues: true as const } : {});
 
 function begin(id: string, at: number, history: readonly Message[]): LiveMessage {
   const stored = history.findLast((message) => message.id === id);
-  return { id, role: 'assistant', parts: stored ? storedParts(stored) : [], streaming: true, createdAt: stored?.createdAt ?? at };
+  const parts = stored ? storedParts(stored) : [];
+  return { id, role: 'assistant', parts, streaming: true, createdAt: stored?.createdAt ?? at, ...goingOn(stored) };
 }
 
 /** The live list after one streamed event; the very same list when the event changes nothing. */
 export function applyLive(live: LiveMessage[], event: EngineEvent, history: readonly Message[] = []): LiveMessage[] {
   if (event.type === 'turn.step') {
     const { messageId, continues } = event.data;
-    return continues ? [...live, { ...begin(messageId, event.at, history), continues }] : live;
+    return continues && !live.some(({ id }) => id === messageId) ? [...live, { ...begin(messageId, event.at, history), continues }] : live;
   }
   if (event.type !== 'turn.delta' && event.type !== 'turn.part') return live;
   const id = event.data?.messageId;

@@ -149,7 +149,8 @@ export function createRowBuilder(): BuildRows {
 
   function textRow(id: string, text: string, streaming: boolean, { at, stands, continues }: Pick<MessageParts, 'at' | 'stands' | 'continues'>): AssistantRow {
     const known = texts.get(id);
-    if (known && known.text === text && known.streaming === streaming && known.at === at && known.stands === stands) return known;
+    if (known && known.text === text && known.streaming === streaming && known.at === at && known.stands === stands && known.continues === continues)
+      return known;
     const row: AssistantRow = {
       kind: 'assistant',
       id,

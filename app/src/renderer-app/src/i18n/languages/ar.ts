@@ -1498,6 +1498,7 @@ export default {
   'Waits for you: run it now, or send a message first.': 'بانتظارك: شغّلها الآن، أو أرسل رسالة أولًا.',
   'Waits until you have answered the request above.': 'تنتظر حتى تجيب عن الطلب أعلاه.',
   'This computer has no voice to read with.': 'لا يوجد صوت للقراءة على هذا الكمبيوتر.',
+  'The answer grew too long and breaks off here. Ask for the rest in a new message.': 'أصبحت الإجابة طويلة جدًا وتنقطع هنا. اطلب البقية في رسالة جديدة.',
   'There is no space left on the disk. Free some, then try again.': 'لم تبقَ مساحة على القرص. أفرغ بعض المساحة ثم حاول مجددًا.',
   '{reason} Keep this window open until then: what you wrote is not saved yet.': '{reason} أبقِ هذه النافذة مفتوحة حتى ذلك الحين: ما كتبته لم يُحفظ بعد.',
   'This computer does not allow that here. Choose another folder, or change its permissions.':

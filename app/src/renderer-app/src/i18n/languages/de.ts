@@ -1546,6 +1546,8 @@ const de: Catalog = {
   'Waits for you: run it now, or send a message first.': 'Wartet auf dich: Sende sie jetzt oder schreib zuerst eine andere Nachricht.',
   'Waits until you have answered the request above.': 'Wartet, bis du die Anfrage oben beantwortet hast.',
   'This computer has no voice to read with.': 'Dieser Computer hat keine Stimme zum Vorlesen.',
+  'The answer grew too long and breaks off here. Ask for the rest in a new message.':
+    'Die Antwort wurde zu lang und bricht hier ab. Bitte in einer neuen Nachricht um den Rest.',
   'There is no space left on the disk. Free some, then try again.': 'Auf dem Datenträger ist kein Platz mehr. Gib etwas frei und versuche es dann noch einmal.',
   '{reason} Keep this window open until then: what you wrote is not saved yet.':
     '{reason} Lass dieses Fenster bis dahin offen: Was du geschrieben hast, ist noch nicht gespeichert.',

@@ -1534,6 +1534,8 @@ const es: Catalog = {
   'Waits for you: run it now, or send a message first.': 'Te espera: envíalo ahora o escribe antes otro mensaje.',
   'Waits until you have answered the request above.': 'Espera a que respondas a la petición de arriba.',
   'This computer has no voice to read with.': 'Este ordenador no tiene ninguna voz para leer en voz alta.',
+  'The answer grew too long and breaks off here. Ask for the rest in a new message.':
+    'La respuesta se alargó demasiado y se interrumpe aquí. Pide el resto en un mensaje nuevo.',
   'There is no space left on the disk. Free some, then try again.': 'No queda espacio en el disco. Libera un poco y vuelve a intentarlo.',
   '{reason} Keep this window open until then: what you wrote is not saved yet.':
     '{reason} Mientras tanto, deja esta ventana abierta: lo que has escrito aún no está guardado.',

@@ -1538,6 +1538,8 @@ const fr: Catalog = {
   'Waits for you: run it now, or send a message first.': 'Vous attend : lancez-le maintenant, ou envoyez d’abord un message.',
   'Waits until you have answered the request above.': 'Attend votre réponse à la demande ci-dessus.',
   'This computer has no voice to read with.': 'Cet ordinateur n’a aucune voix pour la lecture.',
+  'The answer grew too long and breaks off here. Ask for the rest in a new message.':
+    'La réponse est devenue trop longue et s’arrête ici. Demandez la suite dans un nouveau message.',
   'There is no space left on the disk. Free some, then try again.': 'Il n’y a plus de place sur le disque. Libérez-en, puis réessayez.',
   '{reason} Keep this window open until then: what you wrote is not saved yet.':
     '{reason} Gardez cette fenêtre ouverte d’ici là : ce que vous avez écrit n’est pas encore enregistré.',

@@ -1499,6 +1499,7 @@ const hi: Catalog = {
   'Waits for you: run it now, or send a message first.': 'आपकी प्रतीक्षा में: इसे अभी चलाएँ या पहले कोई संदेश भेजें।',
   'Waits until you have answered the request above.': 'ऊपर के अनुरोध पर आपके जवाब का इंतज़ार है।',
   'This computer has no voice to read with.': 'इस कंप्यूटर में पढ़कर सुनाने वाली कोई आवाज़ नहीं है।',
+  'The answer grew too long and breaks off here. Ask for the rest in a new message.': 'जवाब बहुत लंबा हो गया और यहीं रुक गया। बाकी हिस्सा नए संदेश में माँगें।',
   'There is no space left on the disk. Free some, then try again.': 'डिस्क में जगह नहीं बची। थोड़ी जगह खाली करें, फिर कोशिश करें।',
   '{reason} Keep this window open until then: what you wrote is not saved yet.': '{reason} तब तक यह विंडो खुली रखें: आपका लिखा हुआ अभी सहेजा नहीं गया है।',
   'This computer does not allow that here. Choose another folder, or change its permissions.':

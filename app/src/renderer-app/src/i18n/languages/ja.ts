@@ -1523,6 +1523,8 @@ const ja: Catalog = {
   'Waits for you: run it now, or send a message first.': '操作を待っています。今すぐ実行するか、先にメッセージを送信してください。',
   'Waits until you have answered the request above.': '上の確認に回答すると送信されます。',
   'This computer has no voice to read with.': 'このコンピューターには読み上げ用の音声がありません。',
+  'The answer grew too long and breaks off here. Ask for the rest in a new message.':
+    '回答が長くなりすぎたため、ここで途切れています。続きは新しいメッセージで頼んでください。',
   'There is no space left on the disk. Free some, then try again.': 'ディスクの空き容量がありません。空きを作って、もう一度お試しください。',
   '{reason} Keep this window open until then: what you wrote is not saved yet.':
     '{reason}それまでこのウィンドウを開いたままにしてください。入力した内容はまだ保存されていません。',

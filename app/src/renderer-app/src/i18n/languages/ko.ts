@@ -1511,6 +1511,7 @@ const ko: Catalog = {
   'Waits for you: run it now, or send a message first.': '대기 중입니다. 지금 실행하거나 먼저 메시지를 보내세요.',
   'Waits until you have answered the request above.': '위의 요청에 답하면 보냅니다.',
   'This computer has no voice to read with.': '이 컴퓨터에는 소리 내어 읽을 음성이 없습니다.',
+  'The answer grew too long and breaks off here. Ask for the rest in a new message.': '답변이 너무 길어져 여기서 끊겼습니다. 나머지는 새 메시지로 요청하세요.',
   'There is no space left on the disk. Free some, then try again.': '디스크에 남은 공간이 없습니다. 공간을 확보한 다음 다시 시도하세요.',
   '{reason} Keep this window open until then: what you wrote is not saved yet.':
     '{reason} 그때까지 이 창을 열어 두세요. 작성한 내용이 아직 저장되지 않았습니다.',

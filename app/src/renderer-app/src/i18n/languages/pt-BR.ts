@@ -1529,6 +1529,8 @@ const ptBR: Catalog = {
   'Waits for you: run it now, or send a message first.': 'Esperando por você: envie agora ou escreva outra mensagem antes.',
   'Waits until you have answered the request above.': 'Aguarda você responder ao pedido acima.',
   'This computer has no voice to read with.': 'Este computador não tem nenhuma voz para leitura.',
+  'The answer grew too long and breaks off here. Ask for the rest in a new message.':
+    'A resposta ficou longa demais e para aqui. Peça o restante em uma nova mensagem.',
   'There is no space left on the disk. Free some, then try again.': 'Não há mais espaço no disco. Libere um pouco e tente de novo.',
   '{reason} Keep this window open until then: what you wrote is not saved yet.':
     '{reason} Até lá, deixe esta janela aberta: o que você escreveu ainda não foi salvo.',

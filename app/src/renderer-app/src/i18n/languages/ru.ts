@@ -1534,6 +1534,8 @@ const ru: Catalog = {
   'Waits for you: run it now, or send a message first.': 'Ждёт вас: запустите сейчас или сначала отправьте сообщение.',
   'Waits until you have answered the request above.': 'Ждёт, пока вы не ответите на запрос выше.',
   'This computer has no voice to read with.': 'На этом компьютере нет голоса для чтения вслух.',
+  'The answer grew too long and breaks off here. Ask for the rest in a new message.':
+    'Ответ получился слишком длинным и обрывается здесь. Попросите продолжение в новом сообщении.',
   'There is no space left on the disk. Free some, then try again.': 'На диске не осталось места. Освободите немного и попробуйте ещё раз.',
   '{reason} Keep this window open until then: what you wrote is not saved yet.':
     '{reason} До тех пор не закрывайте это окно: написанное вами ещё не сохранено.',

@@ -1521,6 +1521,8 @@ const tr: Catalog = {
   'Waits for you: run it now, or send a message first.': 'Sizi bekliyor: şimdi gönderin veya önce başka bir mesaj yazın.',
   'Waits until you have answered the request above.': 'Yukarıdaki isteği yanıtlamanızı bekliyor.',
   'This computer has no voice to read with.': 'Bu bilgisayarda sesli okuma için bir ses yok.',
+  'The answer grew too long and breaks off here. Ask for the rest in a new message.':
+    'Yanıt fazla uzadı ve burada kesiliyor. Devamını yeni bir mesajda isteyin.',
   'There is no space left on the disk. Free some, then try again.': 'Diskte yer kalmadı. Biraz yer açıp tekrar deneyin.',
   '{reason} Keep this window open until then: what you wrote is not saved yet.':
     '{reason} O zamana kadar bu pencereyi açık tutun: yazdıklarınız henüz kaydedilmedi.',
