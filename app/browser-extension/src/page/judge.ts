@@ -18,7 +18,7 @@ const OWN = [
   'button link tab option menuitem menuitemradio menuitemcheckbox checkbox radio switch slider treeitem gridcell'.split(' ').map((role) => `[role=${role}]`),
   '[onclick], [tabindex="0"]',
 ].join(', ');
-const NATIVE = 'a[href], area[href], button, input, select, textarea, summary, label';
+const NATIVE = 'a[href], area[href], button, input, select, textarea, details > summary, label';
 
 /** What the browser itself puts to work when the element is pressed. */
 function receiverOf(element: Element): Element | null {
@@ -26,6 +26,7 @@ function receiverOf(element: Element): Element | null {
     if (at instanceof HTMLLabelElement) {
       if (at.control) return at.control;
     } else if (at.matches(NATIVE)) return at;
+    else if (at.matches(OWN) && at.closest('summary')) return null;
   }
   return null;
 }
@@ -40,7 +41,8 @@ const tellsOfSomebody = (field: Element) =>
   (field instanceof HTMLInputElement && (['email', 'tel', 'file'].includes(field.type) || PERSONAL.test(field.autocomplete)));
 
 const SEARCH = '[role=search], search, [role=search] *, search *';
-const SEARCH_FIELD = 'input[type=search], [role=searchbox], input[name=q], input[name=query], input[name=search], input[name=s]';
+/** Not every `type=search`: in some of them people are found and added. */
+const SEARCH_FIELD = 'input[name=q], input[name=query], input[name=search], input[name=s]';
 
 const isSearchField = (field: Element) =>
   field.matches(`${SEARCH_FIELD}, ${SEARCH}`) ||
@@ -62,8 +64,13 @@ function isLink(element: Element | null): element is HTMLAnchorElement | HTMLAre
 }
 
 const FINDING = /(?<![a-z])(?:filters?|facets?|sort|sorting)(?![a-z])/i;
+/** Elsewhere a number may be a gift or a mark that is given at once. */
+const THIS_OR_NEXT = ':is([aria-current=page], [rel=next])';
+const PAGES = `nav *, [role=navigation] *, :has(> ${THIS_OR_NEXT}) > *, :has(> li > ${THIS_OR_NEXT}) > li > *`;
 const DATES = '[role=grid], [class*=calendar i], [class*=datepicker i]';
-const ENTRIES = 'li, tr, [class*=item i], [class*=remove i]';
+/** What a cross closes when it stands in it, and what it removes. */
+const CLOSED = 'dialog, [role=dialog], [role=alertdialog], [role=alert], [role=status], [popover]';
+const ENTRIES = 'li, tr, span > *, [class*=item i], [class*=remove i]';
 const WRITTEN = 'textarea, [contenteditable], input:not([type=hidden], [type=number])';
 /** What is found stands in these, with buttons of its own. */
 const FOUND = 'article, table, img, [class*=card i], [class*=product i], [class*=result i]';
@@ -89,19 +96,18 @@ function isHarmlessSign(element: Element, name: string, said: string[]): boolean
   const labels = said.filter((one) => one !== name);
   const beside = element.parentElement === document.body ? null : element.parentElement;
   if (/^[+−–-]$/.test(name)) {
-    // They count up and down around a number, and add or remove things elsewhere.
-    const number = beside?.querySelector('input')?.value ?? (beside && shownText(beside).replace(/^\s*[+−–-]|[+−–-]\s*$/g, ''));
-    return /^\s*\d{1,3}\s*$/.test(number ?? '') || (labels.length > 0 && labels.every(soundsHarmless));
+    // They count up and down in a field that waits for its form to be sent, and vote, add or remove elsewhere.
+    const field = beside?.querySelector<HTMLInputElement>('input:not([type=hidden])');
+    const counts = field?.form && defaultButton(field.form) && /^\d{1,3}$/.test(field.value);
+    return Boolean(counts) || (labels.length > 0 && labels.every(soundsHarmless));
   }
   // Alone beside a place to write in, it does what that place is for: an arrow sends, a lens searches.
   const field = beside?.querySelector(WRITTEN);
   if (field) return isSearchField(field) && beside!.querySelectorAll('button, a, [role=button]').length === 1;
-  if (isCross(name)) {
-    const closes = element.closest('dialog, [role=dialog], [role=alertdialog]') !== null || (labels.length > 0 && labels.every(soundsHarmless));
-    return closes && !element.closest(ENTRIES);
-  }
+  if (isCross(name)) return element.closest(`${CLOSED}, ${ENTRIES}`)?.matches(CLOSED) ?? false;
   if (!soundsHarmless(name) || (!/\p{L}/u.test(name) && element.querySelector('svg, img, i'))) return false;
-  return labels.every(soundsHarmless) || element.hasAttribute('aria-controls') || (/^\d+$/.test(name) && element.closest(DATES) !== null);
+  if (/^\d+$/.test(name) && (element.matches(PAGES) || element.closest(DATES))) return true;
+  return element.hasAttribute('aria-controls') || (labels.every(soundsHarmless) && (labels.length > 0 || !/^\d+$/.test(name)));
 }
 
 /** The page would ask whether they are sure. */
@@ -109,7 +115,7 @@ const DOUBTED = '[data-confirm], [data-turbo-confirm], [onclick*="confirm("]';
 
 /** What only shows, chooses or folds, as pages tell those who can't see them. */
 const READING =
-  '[role=tab], [role=option], [role=menuitemradio], [role=treeitem], [role=gridcell], [aria-expanded], [popovertarget], [aria-haspopup]:not([aria-haspopup=dialog], [aria-haspopup=false]), [aria-sort]';
+  '[role=tablist] [role=tab], [role=listbox] [role=option], [role=menu] [role=menuitemradio], [role=tree] [role=treeitem], [role=grid] [role=gridcell], [aria-expanded], [popovertarget], [aria-haspopup]:not([aria-haspopup=dialog], [aria-haspopup=false]), [aria-sort]';
 
 const TICKS = 'input[type=checkbox], [role=checkbox], [role=switch], [role=menuitemcheckbox], input[type=radio], [role=radio]';
 /** What is chosen in a row is chosen for what the row tells of. */
@@ -151,7 +157,8 @@ export function judgePress(element: Element, option = ''): Judgement {
   if (target.matches(`select, ${TICKS}`)) return judgeChoice(target, name, all);
   const isField =
     native instanceof HTMLTextAreaElement || (native instanceof HTMLInputElement && !['submit', 'button', 'image', 'reset'].includes(native.type));
-  if (isField || native?.tagName === 'SUMMARY') return { name, asks: 'never' };
+  if (isField) return { name, asks: 'never' };
+  if (native?.tagName === 'SUMMARY') return { name, asks: said.some(linkSoundsFinal) ? 'always' : 'never' };
   // The person sees something else in its place.
   if (!isSeen(target)) return { name: seenName(parentOf(target) ?? target), asks: 'always' };
   if (soundsFinal(all)) return { name, asks: 'always' };
