@@ -9,8 +9,10 @@ export interface Judgement {
   name: string;
   /** Whether they are asked: at every press, once for the site, or not at all. */
   asks: 'always' | 'once' | 'never';
-  /** A link that only opens a page: its address is opened, and none of the page's own doings take part in that. */
+  /** A link or form that only opens a page: its address is opened, and none of the page's own doings take part in that. */
   opens?: string;
+  /** What has to be filled in as it demands before that. */
+  form?: HTMLFormElement;
 }
 
 /** What a page makes into a button or the like by itself. */
@@ -49,15 +51,6 @@ const isSearchField = (field: Element) =>
   (field instanceof HTMLInputElement && ['text', 'search'].includes(field.type) && soundsLikeFinding(nameOf(field)));
 
 const addressOf = (element: Element, name: string) => element.getAttribute(name)?.replace(/^#(?![!/]?\/).*/, '') ?? '';
-
-/** It says nothing of anybody, and what it says stands in the address of the page that it opens, or it searches by its name. */
-function isSearch(form: HTMLFormElement, submitter: HTMLButtonElement | HTMLInputElement | undefined, name: string): boolean {
-  const method = submitter?.getAttribute('formmethod') ?? form.getAttribute('method') ?? 'get';
-  const fields = [...form.elements].filter((field) => !field.matches('button, [type=hidden], [type=submit], [type=image], fieldset'));
-  if (method.toLowerCase() !== 'get' || fields.length === 0 || fields.some(tellsOfSomebody)) return false;
-  // A form that leads nowhere is the page's own to deal with.
-  return fields.some(isSearchField) || (soundsLikeFinding(name) && soundsHarmless(name)) || addressOf(form, 'action') !== '';
-}
 
 function isLink(element: Element | null): element is HTMLAnchorElement | HTMLAreaElement {
   return element instanceof HTMLAnchorElement || element instanceof HTMLAreaElement;
@@ -129,8 +122,20 @@ function judgeChoice(field: Element, name: string, all: string): Judgement {
   return { name, asks: field.matches(TICKS) || field.closest(ROWS) ? 'once' : 'never' };
 }
 
+/** Unasked, a form says nothing of anybody, and either searches by its name or only opens the address that it makes. */
 function judgeForm(form: HTMLFormElement, button: HTMLButtonElement | HTMLInputElement | undefined, name: string, said: string): Judgement {
-  return { name, asks: isSearch(form, button, name) && !soundsFinal(said) && !actsWhenOpened(form.action) ? 'never' : 'always' };
+  const method = button?.getAttribute('formmethod') ?? form.getAttribute('method') ?? 'get';
+  const fields = [...form.elements].filter((field) => !field.matches('button, [type=hidden], [type=submit], [type=image], fieldset'));
+  // Not "form.action", which may be a field of that name.
+  const action = button?.getAttribute('formaction') ?? addressOf(form, 'action');
+  const address = URL.canParse(action, document.baseURI) ? new URL(action, document.baseURI) : undefined;
+  const reads = method.toLowerCase() === 'get' && fields.length > 0 && !fields.some(tellsOfSomebody) && !soundsFinal(said);
+  if (!reads || !address || !/^https?:$/.test(address.protocol) || actsWhenOpened(address.href)) return { name, asks: 'always' };
+  if (fields.some(isSearchField) || (soundsLikeFinding(name) && soundsHarmless(name))) return { name, asks: 'never' };
+  // A form that leads nowhere is the page's own to deal with.
+  if (action === '') return { name, asks: 'always' };
+  address.search = new URLSearchParams([...new FormData(form, button)].map(([key, value]) => [key, String(value)])).toString();
+  return actsWhenOpened(address.href) ? { name, asks: 'always' } : { name, asks: 'never', opens: address.href, form };
 }
 
 /** `option` is what would be chosen in it. */
