@@ -107,6 +107,7 @@ test.each([
       '+',
       '×',
       '✕',
+      'Close',
       'Wpłacam',
       'Opłać',
       'Dodaj osobę',

@@ -2,7 +2,7 @@
 import { actsWhenOpened } from '../addresses';
 import { isSeen, nameOf, parentOf, seenName, shownText } from './elements';
 import { isSecret } from './private';
-import { isCross, linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeFinding } from './words';
+import { isCross, linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeClosing, soundsLikeFinding } from './words';
 
 export interface Judgement {
   /** What the person sees on it. */
@@ -97,7 +97,7 @@ function isHarmlessSign(element: Element, name: string, said: string[]): boolean
   // Alone beside a place to write in, it does what that place is for: an arrow sends, a lens searches.
   const field = beside?.querySelector(WRITTEN);
   if (field) return isSearchField(field) && beside!.querySelectorAll('button, a, [role=button]').length === 1;
-  if (isCross(name)) return element.closest(`${CLOSED}, ${ENTRIES}`)?.matches(CLOSED) ?? false;
+  if (soundsLikeClosing(name)) return element.closest(`${CLOSED}, ${ENTRIES}`)?.matches(CLOSED) ?? false;
   if (!soundsHarmless(name) || (!/\p{L}/u.test(name) && element.querySelector('svg, img, i'))) return false;
   if (/^\d+$/.test(name) && (element.matches(PAGES) || element.closest(DATES))) return true;
   return element.hasAttribute('aria-controls') || (labels.every(soundsHarmless) && (labels.length > 0 || !/^\d+$/.test(name)));
