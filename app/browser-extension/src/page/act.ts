@@ -39,7 +39,7 @@ function reach(element: HTMLElement): { clientX: number; clientY: number } {
 }
 
 /** What the browser says of fields that keep their form from being sent; it shows that only to people. */
-function withComplaints(work: () => void): string | undefined {
+function withComplaints(work: () => unknown): string | undefined {
   const wrong: string[] = [];
   const note = ({ target: field }: Event) => void wrong.push(`${nameOf(field as Element)}: ${(field as HTMLInputElement).validationMessage}`);
   document.addEventListener('invalid', note, true);
@@ -169,6 +169,10 @@ function scroll(to: Extract<Step, { kind: 'scroll' }>['to'], ref: string | undef
   return place.scrollTop === before ? `It does not scroll any further ${to === 'up' || to === 'top' ? 'up' : 'down'}.` : undefined;
 }
 
+function open(address: string, form: HTMLFormElement | undefined): string | undefined {
+  return withComplaints(() => (!form || form.noValidate || form.checkValidity()) && location.assign(address));
+}
+
 /** Gives a word about it where the page's outline doesn't tell. */
 export function act(step: Step, agreed: string | undefined): string | undefined {
   switch (step.kind) {
@@ -177,10 +181,8 @@ export function act(step: Step, agreed: string | undefined): string | undefined 
       reach(element); // nobody is asked about what can't be pressed
       const look = () => unlessAllowed(judgePress(element), step.final, agreed);
       look();
-      const { opens } = judgePress(element);
-      if (!opens || agreed !== undefined) return press(element, look);
-      location.assign(opens);
-      return undefined;
+      const { opens, form } = judgePress(element);
+      return opens && agreed === undefined ? open(opens, form) : press(element, look);
     }
     case 'type': {
       const field = elementOf(step.ref);
@@ -188,8 +190,9 @@ export function act(step: Step, agreed: string | undefined): string | undefined 
       unlessAllowed(judged, step.final, agreed);
       write(field, step.text);
       if (!step.enter) return undefined;
-      unlessAllowed(judgeEnter(field), step.final, agreed);
-      return withComplaints(() => enter(field));
+      const written = judgeEnter(field);
+      unlessAllowed(written, step.final, agreed);
+      return written.opens && agreed === undefined ? open(written.opens, written.form) : withComplaints(() => enter(field));
     }
     case 'choose': {
       const element = elementOf(step.ref);

@@ -2,15 +2,17 @@
 import { actsWhenOpened } from '../addresses';
 import { isSeen, nameOf, parentOf, seenName, shownText } from './elements';
 import { isSecret } from './private';
-import { isCross, linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeFinding } from './words';
+import { isCross, linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeClosing, soundsLikeFinding } from './words';
 
 export interface Judgement {
   /** What the person sees on it. */
   name: string;
   /** Whether they are asked: at every press, once for the site, or not at all. */
   asks: 'always' | 'once' | 'never';
-  /** A link that only opens a page: its address is opened, and none of the page's own doings take part in that. */
+  /** A link or form that only opens a page: its address is opened, and none of the page's own doings take part in that. */
   opens?: string;
+  /** What has to be filled in as it demands before that. */
+  form?: HTMLFormElement;
 }
 
 /** What a page makes into a button or the like by itself. */
@@ -18,7 +20,7 @@ const OWN = [
   'button link tab option menuitem menuitemradio menuitemcheckbox checkbox radio switch slider treeitem gridcell'.split(' ').map((role) => `[role=${role}]`),
   '[onclick], [tabindex="0"]',
 ].join(', ');
-const NATIVE = 'a[href], area[href], button, input, select, textarea, summary, label';
+const NATIVE = 'a[href], area[href], button, input, select, textarea, details > summary, label';
 
 /** What the browser itself puts to work when the element is pressed. */
 function receiverOf(element: Element): Element | null {
@@ -26,6 +28,7 @@ function receiverOf(element: Element): Element | null {
     if (at instanceof HTMLLabelElement) {
       if (at.control) return at.control;
     } else if (at.matches(NATIVE)) return at;
+    else if (at.matches(OWN) && at.closest('summary')) return null;
   }
   return null;
 }
@@ -40,7 +43,8 @@ const tellsOfSomebody = (field: Element) =>
   (field instanceof HTMLInputElement && (['email', 'tel', 'file'].includes(field.type) || PERSONAL.test(field.autocomplete)));
 
 const SEARCH = '[role=search], search, [role=search] *, search *';
-const SEARCH_FIELD = 'input[type=search], [role=searchbox], input[name=q], input[name=query], input[name=search], input[name=s]';
+/** Not every `type=search`: in some of them people are found and added. */
+const SEARCH_FIELD = 'input[name=q], input[name=query], input[name=search], input[name=s]';
 
 const isSearchField = (field: Element) =>
   field.matches(`${SEARCH_FIELD}, ${SEARCH}`) ||
@@ -48,22 +52,18 @@ const isSearchField = (field: Element) =>
 
 const addressOf = (element: Element, name: string) => element.getAttribute(name)?.replace(/^#(?![!/]?\/).*/, '') ?? '';
 
-/** It says nothing of anybody, and what it says stands in the address of the page that it opens, or it searches by its name. */
-function isSearch(form: HTMLFormElement, submitter: HTMLButtonElement | HTMLInputElement | undefined, name: string): boolean {
-  const method = submitter?.getAttribute('formmethod') ?? form.getAttribute('method') ?? 'get';
-  const fields = [...form.elements].filter((field) => !field.matches('button, [type=hidden], [type=submit], [type=image], fieldset'));
-  if (method.toLowerCase() !== 'get' || fields.length === 0 || fields.some(tellsOfSomebody)) return false;
-  // A form that leads nowhere is the page's own to deal with.
-  return fields.some(isSearchField) || (soundsLikeFinding(name) && soundsHarmless(name)) || addressOf(form, 'action') !== '';
-}
-
 function isLink(element: Element | null): element is HTMLAnchorElement | HTMLAreaElement {
   return element instanceof HTMLAnchorElement || element instanceof HTMLAreaElement;
 }
 
 const FINDING = /(?<![a-z])(?:filters?|facets?|sort|sorting)(?![a-z])/i;
+/** Elsewhere a number may be a gift or a mark that is given at once. */
+const THIS_OR_NEXT = ':is([aria-current=page], [rel=next])';
+const PAGES = `nav *, [role=navigation] *, :has(> ${THIS_OR_NEXT}) > *, :has(> li > ${THIS_OR_NEXT}) > li > *`;
 const DATES = '[role=grid], [class*=calendar i], [class*=datepicker i]';
-const ENTRIES = 'li, tr, [class*=item i], [class*=remove i]';
+/** What a cross closes when it stands in it, and what it removes. */
+const CLOSED = 'dialog, [role=dialog], [role=alertdialog], [role=alert], [role=status], [popover]';
+const ENTRIES = 'li, tr, span > *, [class*=item i], [class*=remove i]';
 const WRITTEN = 'textarea, [contenteditable], input:not([type=hidden], [type=number])';
 /** What is found stands in these, with buttons of its own. */
 const FOUND = 'article, table, img, [class*=card i], [class*=product i], [class*=result i]';
@@ -89,19 +89,18 @@ function isHarmlessSign(element: Element, name: string, said: string[]): boolean
   const labels = said.filter((one) => one !== name);
   const beside = element.parentElement === document.body ? null : element.parentElement;
   if (/^[+−–-]$/.test(name)) {
-    // They count up and down around a number, and add or remove things elsewhere.
-    const number = beside?.querySelector('input')?.value ?? (beside && shownText(beside).replace(/^\s*[+−–-]|[+−–-]\s*$/g, ''));
-    return /^\s*\d{1,3}\s*$/.test(number ?? '') || (labels.length > 0 && labels.every(soundsHarmless));
+    // They count up and down in a field that waits for its form to be sent, and vote, add or remove elsewhere.
+    const field = beside?.querySelector<HTMLInputElement>('input:not([type=hidden])');
+    const counts = field?.form && defaultButton(field.form) && /^\d{1,3}$/.test(field.value);
+    return Boolean(counts) || (labels.length > 0 && labels.every(soundsHarmless));
   }
   // Alone beside a place to write in, it does what that place is for: an arrow sends, a lens searches.
   const field = beside?.querySelector(WRITTEN);
   if (field) return isSearchField(field) && beside!.querySelectorAll('button, a, [role=button]').length === 1;
-  if (isCross(name)) {
-    const closes = element.closest('dialog, [role=dialog], [role=alertdialog]') !== null || (labels.length > 0 && labels.every(soundsHarmless));
-    return closes && !element.closest(ENTRIES);
-  }
+  if (soundsLikeClosing(name)) return element.closest(`${CLOSED}, ${ENTRIES}`)?.matches(CLOSED) ?? false;
   if (!soundsHarmless(name) || (!/\p{L}/u.test(name) && element.querySelector('svg, img, i'))) return false;
-  return labels.every(soundsHarmless) || element.hasAttribute('aria-controls') || (/^\d+$/.test(name) && element.closest(DATES) !== null);
+  if (/^\d+$/.test(name) && (element.matches(PAGES) || element.closest(DATES))) return true;
+  return element.hasAttribute('aria-controls') || (labels.every(soundsHarmless) && (labels.length > 0 || !/^\d+$/.test(name)));
 }
 
 /** The page would ask whether they are sure. */
@@ -109,7 +108,7 @@ const DOUBTED = '[data-confirm], [data-turbo-confirm], [onclick*="confirm("]';
 
 /** What only shows, chooses or folds, as pages tell those who can't see them. */
 const READING =
-  '[role=tab], [role=option], [role=menuitemradio], [role=treeitem], [role=gridcell], [aria-expanded], [popovertarget], [aria-haspopup]:not([aria-haspopup=dialog], [aria-haspopup=false]), [aria-sort]';
+  '[role=tablist] [role=tab], [role=listbox] [role=option], [role=menu] [role=menuitemradio], [role=tree] [role=treeitem], [role=grid] [role=gridcell], [aria-expanded], [popovertarget], [aria-haspopup]:not([aria-haspopup=dialog], [aria-haspopup=false]), [aria-sort]';
 
 const TICKS = 'input[type=checkbox], [role=checkbox], [role=switch], [role=menuitemcheckbox], input[type=radio], [role=radio]';
 /** What is chosen in a row is chosen for what the row tells of. */
@@ -123,8 +122,20 @@ function judgeChoice(field: Element, name: string, all: string): Judgement {
   return { name, asks: field.matches(TICKS) || field.closest(ROWS) ? 'once' : 'never' };
 }
 
+/** Unasked, a form says nothing of anybody, and either searches by its name or only opens the address that it makes. */
 function judgeForm(form: HTMLFormElement, button: HTMLButtonElement | HTMLInputElement | undefined, name: string, said: string): Judgement {
-  return { name, asks: isSearch(form, button, name) && !soundsFinal(said) && !actsWhenOpened(form.action) ? 'never' : 'always' };
+  const method = button?.getAttribute('formmethod') ?? form.getAttribute('method') ?? 'get';
+  const fields = [...form.elements].filter((field) => !field.matches('button, [type=hidden], [type=submit], [type=image], fieldset'));
+  // Not "form.action", which may be a field of that name.
+  const action = button?.getAttribute('formaction') ?? addressOf(form, 'action');
+  const address = URL.canParse(action, document.baseURI) ? new URL(action, document.baseURI) : undefined;
+  const reads = method.toLowerCase() === 'get' && fields.length > 0 && !fields.some(tellsOfSomebody) && !soundsFinal(said);
+  if (!reads || !address || !/^https?:$/.test(address.protocol) || actsWhenOpened(address.href)) return { name, asks: 'always' };
+  if (fields.some(isSearchField) || (soundsLikeFinding(name) && soundsHarmless(name))) return { name, asks: 'never' };
+  // A form that leads nowhere is the page's own to deal with.
+  if (action === '') return { name, asks: 'always' };
+  address.search = new URLSearchParams([...new FormData(form, button)].map(([key, value]) => [key, String(value)])).toString();
+  return actsWhenOpened(address.href) ? { name, asks: 'always' } : { name, asks: 'never', opens: address.href, form };
 }
 
 /** `option` is what would be chosen in it. */
@@ -151,7 +162,8 @@ export function judgePress(element: Element, option = ''): Judgement {
   if (target.matches(`select, ${TICKS}`)) return judgeChoice(target, name, all);
   const isField =
     native instanceof HTMLTextAreaElement || (native instanceof HTMLInputElement && !['submit', 'button', 'image', 'reset'].includes(native.type));
-  if (isField || native?.tagName === 'SUMMARY') return { name, asks: 'never' };
+  if (isField) return { name, asks: 'never' };
+  if (native?.tagName === 'SUMMARY') return { name, asks: said.some(linkSoundsFinal) ? 'always' : 'never' };
   // The person sees something else in its place.
   if (!isSeen(target)) return { name: seenName(parentOf(target) ?? target), asks: 'always' };
   if (soundsFinal(all)) return { name, asks: 'always' };

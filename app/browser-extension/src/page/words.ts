@@ -22,28 +22,32 @@ const LONGEST_ORDER = 30;
 /** Following a link only opens a page, but for those that end something. A longer one is a headline. */
 export const linkSoundsFinal = (name: string): boolean => name.length <= LONGEST_ORDER && ENDS.test(name);
 
+const CLOSING = 'close|dismiss|fermer|cerrar|fechar|schließen|chiudi|zamknij|kapat|закрыть|إغلاق|बंद करें|閉じる|닫기';
 /** What turns pages, folds out, sorts, searches and closes: the whole name, with at most a number. */
 const HARMLESS_WORDS = [
+  CLOSING,
   'next|previous|prev|back|forward|first|last|page|next page|previous page|next month|previous month|go to page|go to next page|go to previous page|next slide|previous slide|today',
-  'close|dismiss|more|less|show more|show less|show all|see all|see more|view all|view more|load more|read more|more results|details|show details|hide details|expand|collapse|expand all|collapse all|menu|open menu|close menu',
+  'more|less|show more|show less|show all|see all|see more|view all|view more|load more|read more|more results|details|show details|hide details|expand|collapse|expand all|collapse all|menu|open menu|close menu',
   'search|find|filter|filters|all filters|apply filters?|show filters|hide filters|clear filters?|clear all|show results|show \\d+ results|sort|sort by|grid view|list view|zoom in|zoom out|download|export|print',
-  'suivant|précédent|retour|page suivante|page précédente|mois suivant|mois précédent|fermer|plus|voir plus|afficher plus|afficher la suite|voir tout|tout afficher|charger plus|lire la suite|détails|rechercher|chercher|filtrer|filtres|appliquer les filtres|effacer les filtres|trier|trier par|télécharger|exporter',
-  'siguiente|anterior|volver|atrás|página siguiente|página anterior|mes siguiente|mes anterior|cerrar|más|ver más|mostrar más|ver todo|cargar más|leer más|detalles|buscar|filtrar|filtros|aplicar filtros|borrar filtros|ordenar|ordenar por|descargar|exportar',
-  'próximo|próxima|voltar|próxima página|página anterior|próximo mês|mês anterior|fechar|mais|mostrar mais|ver mais|ver tudo|carregar mais|ler mais|detalhes|pesquisar|aplicar filtros|limpar filtros|baixar',
-  'weiter|zurück|nächste|vorherige|nächste seite|vorherige seite|nächster monat|vorheriger monat|schließen|mehr|mehr anzeigen|weniger anzeigen|alle anzeigen|mehr laden|weiterlesen|details|suchen|suche|filtern|filter anwenden|filter zurücksetzen|sortieren|sortieren nach|herunterladen|exportieren',
-  'avanti|indietro|successivo|successiva|precedente|pagina successiva|pagina precedente|mese successivo|mese precedente|chiudi|altro|mostra altro|mostra tutto|vedi tutto|carica altro|carica altri|leggi tutto|dettagli|cerca|filtra|filtri|applica filtri|ordina per|scarica|esporta',
-  'dalej|wstecz|następna|poprzednia|następne|poprzednie|następna strona|poprzednia strona|następny miesiąc|poprzedni miesiąc|zamknij|więcej|pokaż więcej|pokaż wszystkie|załaduj więcej|czytaj więcej|szczegóły|szukaj|filtruj|filtry|zastosuj filtry|sortuj|pobierz|eksportuj',
-  'sonraki|önceki|geri|ileri|sonraki sayfa|önceki sayfa|sonraki ay|önceki ay|kapat|daha fazla|daha fazla göster|tümünü göster|daha fazla yükle|devamını oku|ayrıntılar|ara|filtrele|filtreler|filtreleri uygula|sırala|indir|dışa aktar',
-  'далее|вперёд|вперед|назад|следующая|предыдущая|следующая страница|предыдущая страница|следующий месяц|предыдущий месяц|закрыть|ещё|еще|показать ещё|показать еще|показать все|загрузить ещё|читать далее|подробнее|поиск|найти|искать|фильтр|фильтры|применить фильтры|сбросить фильтры|сортировать|сортировка|скачать|экспорт',
-  'التالي|السابق|رجوع|الصفحة التالية|الصفحة السابقة|إغلاق|المزيد|عرض المزيد|عرض الكل|تحميل المزيد|اقرأ المزيد|التفاصيل|بحث|تصفية|تطبيق الفلاتر|ترتيب|ترتيب حسب|تنزيل|تصدير',
-  'अगला|पिछला|वापस|अगला पृष्ठ|पिछला पृष्ठ|बंद करें|और|और दिखाएं|सभी देखें|और लोड करें|और पढ़ें|विवरण|खोजें|फ़िल्टर|फ़िल्टर लागू करें|क्रमबद्ध करें|डाउनलोड करें',
-  '次へ|前へ|戻る|次のページ|前のページ|次|前|閉じる|もっと見る|さらに表示|すべて表示|続きを読む|詳細|検索|絞り込み|絞り込む|フィルター|並べ替え|ダウンロード',
-  '다음|이전|뒤로|다음 페이지|이전 페이지|닫기|더보기|더 보기|모두 보기|자세히|검색|필터|필터 적용|정렬|다운로드',
+  'suivant|précédent|retour|page suivante|page précédente|mois suivant|mois précédent|plus|voir plus|afficher plus|afficher la suite|voir tout|tout afficher|charger plus|lire la suite|détails|rechercher|chercher|filtrer|filtres|appliquer les filtres|effacer les filtres|trier|trier par|télécharger|exporter',
+  'siguiente|anterior|volver|atrás|página siguiente|página anterior|mes siguiente|mes anterior|más|ver más|mostrar más|ver todo|cargar más|leer más|detalles|buscar|filtrar|filtros|aplicar filtros|borrar filtros|ordenar|ordenar por|descargar|exportar',
+  'próximo|próxima|voltar|próxima página|página anterior|próximo mês|mês anterior|mais|mostrar mais|ver mais|ver tudo|carregar mais|ler mais|detalhes|pesquisar|aplicar filtros|limpar filtros|baixar',
+  'weiter|zurück|nächste|vorherige|nächste seite|vorherige seite|nächster monat|vorheriger monat|mehr|mehr anzeigen|weniger anzeigen|alle anzeigen|mehr laden|weiterlesen|details|suchen|suche|filtern|filter anwenden|filter zurücksetzen|sortieren|sortieren nach|herunterladen|exportieren',
+  'avanti|indietro|successivo|successiva|precedente|pagina successiva|pagina precedente|mese successivo|mese precedente|altro|mostra altro|mostra tutto|vedi tutto|carica altro|carica altri|leggi tutto|dettagli|cerca|filtra|filtri|applica filtri|ordina per|scarica|esporta',
+  'dalej|wstecz|następna|poprzednia|następne|poprzednie|następna strona|poprzednia strona|następny miesiąc|poprzedni miesiąc|więcej|pokaż więcej|pokaż wszystkie|załaduj więcej|czytaj więcej|szczegóły|szukaj|filtruj|filtry|zastosuj filtry|sortuj|pobierz|eksportuj',
+  'sonraki|önceki|geri|ileri|sonraki sayfa|önceki sayfa|sonraki ay|önceki ay|daha fazla|daha fazla göster|tümünü göster|daha fazla yükle|devamını oku|ayrıntılar|ara|filtrele|filtreler|filtreleri uygula|sırala|indir|dışa aktar',
+  'далее|вперёд|вперед|назад|следующая|предыдущая|следующая страница|предыдущая страница|следующий месяц|предыдущий месяц|ещё|еще|показать ещё|показать еще|показать все|загрузить ещё|читать далее|подробнее|поиск|найти|искать|фильтр|фильтры|применить фильтры|сбросить фильтры|сортировать|сортировка|скачать|экспорт',
+  'التالي|السابق|رجوع|الصفحة التالية|الصفحة السابقة|المزيد|عرض المزيد|عرض الكل|تحميل المزيد|اقرأ المزيد|التفاصيل|بحث|تصفية|تطبيق الفلاتر|ترتيب|ترتيب حسب|تنزيل|تصدير',
+  'अगला|पिछला|वापस|अगला पृष्ठ|पिछला पृष्ठ|और|और दिखाएं|सभी देखें|और लोड करें|और पढ़ें|विवरण|खोजें|फ़िल्टर|फ़िल्टर लागू करें|क्रमबद्ध करें|डाउनलोड करें',
+  '次へ|前へ|戻る|次のページ|前のページ|次|前|もっと見る|さらに表示|すべて表示|続きを読む|詳細|検索|絞り込み|絞り込む|フィルター|並べ替え|ダウンロード',
+  '다음|이전|뒤로|다음 페이지|이전 페이지|더보기|더 보기|모두 보기|자세히|검색|필터|필터 적용|정렬|다운로드',
 ].join('|');
 /** Those that point up and down are votes in a forum. */
 const SIGNS = /^[<>‹›«»←→☰≡…⋯⋮+−–-]+$/u;
 /** Closes one thing and deletes another. */
 export const isCross = (name: string): boolean => /^[×✕✖✗]$/u.test(name);
+/** So are many crosses called that are drawn. */
+export const soundsLikeClosing = (name: string): boolean => isCross(name) || new RegExp(`^(?:${CLOSING})$`, 'iu').test(name);
 const HARMLESS = new RegExp(`^(?:(?:${HARMLESS_WORDS})(?: ?\\(?\\d{1,5}\\)?)?|\\d{1,4})$`, 'iu');
 
 /** More of the same, whatever that is. */
