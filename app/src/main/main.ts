@@ -213,7 +213,7 @@ const browser = createBrowserBridge({ ...parts, clipboard });
 const dictation = createDictation({ ...parts, orphans, systemPreferences });
 const remote = createRemote({
   ...parts,
-  desktop: { BrowserWindow, Notification, clipboard, desktopCapturer, powerMonitor, powerSaveBlocker, screen, session, systemPreferences },
+  desktop: { BrowserWindow, Notification, say: words.sayAny, clipboard, desktopCapturer, powerMonitor, powerSaveBlocker, screen, session, systemPreferences },
 });
 /** Each registers its own channels and says what must end with the application. */
 const subsystems: Subsystem[] = [

@@ -3,6 +3,8 @@ import { NATIVE_WORDS, type NativeWord } from '@agent-vantle/contract';
 
 export type NativeWords = ReturnType<typeof createNativeWords>;
 
+const plain = (word: string) => word.replace(/^Menu: /, '');
+
 const NAMING = NATIVE_WORDS.filter((word) => word.includes('{')).map((word) => {
   const literal = word.replace(/[.?]/g, '\\$&').replace(/\{(\w+)\}/g, '(?<$1>.+)');
   return { word, pattern: new RegExp(`^${literal}$`, 's') };
@@ -12,7 +14,7 @@ export function createNativeWords() {
   let known: Readonly<Record<string, string>> = {};
   let onChange = () => {};
   return {
-    say: (word: NativeWord): string => known[word] ?? word.replace(/^Menu: /, ''),
+    say: (word: NativeWord): string => known[plain(word)] ?? plain(word),
     /** A notice may also hold words of the agent or the service, which stay as they are. */
     sayAny(text: string): string {
       if (Object.hasOwn(known, text)) return known[text]!;
@@ -23,7 +25,7 @@ export function createNativeWords() {
       return text;
     },
     learn(words: Readonly<Record<string, string>>): void {
-      known = words;
+      known = Object.fromEntries(Object.entries(words).map(([word, text]) => [plain(word), text]));
       onChange();
     },
     /** Runs now, and again with each language. */

@@ -1,3 +1,5 @@
+import { HOST_ERRORS, RELAY_SENTENCES } from './product';
+
 /**
  * What the system's own menus and notices say. The window, which alone reads the catalogs, hands them over in its language.
  * "Menu: " only tells a word from another of the same spelling; a notice may have anything in the place of a name in braces.
@@ -46,9 +48,35 @@ export const NATIVE_WORDS = [
   'Your allowance for this period is used up. Top up or upgrade to keep going.',
   'This account is suspended. Contact Agent Vantle support.',
   'Your account needs attention.',
+  'Your free trial allowance is used up. Choose a plan to keep going.',
+  'Your Vantle Boost allowance for this month is used up. Top up or switch model.',
+  'This model is not included in your plan.',
+  'This task needs your approval to use a premium model.',
+  'Sign in to Agent Vantle again.',
+  'This conversation is too large to send. Compact it and try again.',
+  'Run a command',
+  'Edit files',
+  'Write a file',
+  'Open a web page',
+  'Use a folder outside the project',
+  'Menu: Read a file',
+  'Ask you a question',
+  'Use a skill',
+  'Start a helper agent',
+  'Keep repeating a step',
+  'Allow this step',
+  'Your other computer could not see this Mac: screen recording is not allowed yet. Open Agent Vantle, Settings, Remote access and follow the steps.',
+  'Received {name} in Downloads, Agent Vantle remote.',
+  '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.',
+  '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.',
+  'Remote access was turned off from your account page.',
   'Opening conversation {id} from the web…',
   'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.',
   'Conversation {id} could not be opened. {reason}',
+  ...Object.values(HOST_ERRORS),
 ] as const;
+
+/** With the refusals of a turn, for which the window has plainer words. */
+export const NATIVE_TEXTS: readonly string[] = [...NATIVE_WORDS, ...Object.values(RELAY_SENTENCES)];
 
 export type NativeWord = (typeof NATIVE_WORDS)[number];

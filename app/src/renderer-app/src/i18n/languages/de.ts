@@ -659,6 +659,32 @@ const de: Catalog = {
   'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.':
     'Die Unterhaltung {id} ist hier geöffnet. Ihr Text steht im Eingabefeld: Lies ihn und drücke dann die Eingabetaste, um fortzufahren.',
   'Conversation {id} could not be opened. {reason}': 'Die Unterhaltung {id} konnte nicht geöffnet werden. {reason}',
+  'Your free trial allowance is used up. Choose a plan to keep going.': 'Dein Kontingent der Testphase ist aufgebraucht. Wähle einen Tarif, um weiterzumachen.',
+  'Your Vantle Boost allowance for this month is used up. Top up or switch model.':
+    'Dein Kontingent für Vantle Boost ist für diesen Monat aufgebraucht. Lade Guthaben auf oder wechsle das Modell.',
+  'This model is not included in your plan.': 'Dieses Modell ist in deinem Tarif nicht enthalten.',
+  'This task needs your approval to use a premium model.': 'Diese Aufgabe braucht deine Freigabe für ein Premium-Modell.',
+  'Sign in to Agent Vantle again.': 'Melde dich noch einmal bei Agent Vantle an.',
+  'This conversation is too large to send. Compact it and try again.': 'Diese Unterhaltung ist zu groß zum Senden. Kürze sie und versuche es noch einmal.',
+  'Run a command': 'Befehl ausführen',
+  'Edit files': 'Dateien bearbeiten',
+  'Write a file': 'Datei schreiben',
+  'Open a web page': 'Webseite öffnen',
+  'Use a folder outside the project': 'Ordner außerhalb des Projekts verwenden',
+  'Menu: Read a file': 'Datei lesen',
+  'Ask you a question': 'Dir eine Frage stellen',
+  'Use a skill': 'Skill verwenden',
+  'Start a helper agent': 'Helfer starten',
+  'Keep repeating a step': 'Einen Schritt weiter wiederholen',
+  'Allow this step': 'Diesen Schritt erlauben',
+  'Your other computer could not see this Mac: screen recording is not allowed yet. Open Agent Vantle, Settings, Remote access and follow the steps.':
+    'Dein anderer Computer konnte diesen Mac nicht sehen: Die Bildschirmaufnahme ist noch nicht erlaubt. Öffne in Agent Vantle die Einstellungen, dann Fernzugriff, und folge den Schritten.',
+  'Received {name} in Downloads, Agent Vantle remote.': '{name} ist angekommen und liegt unter Downloads im Ordner „Agent Vantle remote“.',
+  '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
+    '{name} sieht und steuert diesen Bildschirm. Mit „Disconnect“ oben am Bildschirm beendest du das.',
+  '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
+    '{name} sieht diesen Bildschirm. Mit „Disconnect“ oben am Bildschirm beendest du das.',
+  'Remote access was turned off from your account page.': 'Der Fernzugriff wurde auf deiner Kontoseite ausgeschaltet.',
   'Restart engine': 'Engine neu starten',
   'Restart to update': 'Für Update neu starten',
   Restore: 'Wiederherstellen',

@@ -653,6 +653,32 @@ const es: Catalog = {
   'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.':
     'La conversación {id} está abierta aquí. Su texto está en el cuadro de mensaje: léelo y pulsa Intro para continuar.',
   'Conversation {id} could not be opened. {reason}': 'No se ha podido abrir la conversación {id}. {reason}',
+  'Your free trial allowance is used up. Choose a plan to keep going.': 'Se ha agotado tu cuota de la prueba gratuita. Elige un plan para continuar.',
+  'Your Vantle Boost allowance for this month is used up. Top up or switch model.':
+    'Se ha agotado tu cuota de Vantle Boost de este mes. Recarga saldo o cambia de modelo.',
+  'This model is not included in your plan.': 'Este modelo no está incluido en tu plan.',
+  'This task needs your approval to use a premium model.': 'Esta tarea necesita tu aprobación para usar un modelo premium.',
+  'Sign in to Agent Vantle again.': 'Vuelve a iniciar sesión en Agent Vantle.',
+  'This conversation is too large to send. Compact it and try again.': 'Esta conversación es demasiado grande para enviarla. Compáctala e inténtalo de nuevo.',
+  'Run a command': 'Ejecutar un comando',
+  'Edit files': 'Editar archivos',
+  'Write a file': 'Escribir un archivo',
+  'Open a web page': 'Abrir una página web',
+  'Use a folder outside the project': 'Usar una carpeta fuera del proyecto',
+  'Menu: Read a file': 'Leer un archivo',
+  'Ask you a question': 'Hacerte una pregunta',
+  'Use a skill': 'Usar una habilidad',
+  'Start a helper agent': 'Iniciar un agente ayudante',
+  'Keep repeating a step': 'Seguir repitiendo un paso',
+  'Allow this step': 'Permitir este paso',
+  'Your other computer could not see this Mac: screen recording is not allowed yet. Open Agent Vantle, Settings, Remote access and follow the steps.':
+    'Tu otro ordenador no ha podido ver este Mac: la grabación de pantalla aún no está permitida. Abre Agent Vantle, Ajustes, Acceso remoto y sigue los pasos.',
+  'Received {name} in Downloads, Agent Vantle remote.': 'Se ha recibido {name} en Descargas, carpeta Agent Vantle remote.',
+  '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
+    '{name} está viendo y controlando esta pantalla. Para detenerlo, usa Disconnect en la parte superior de la pantalla.',
+  '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
+    '{name} está viendo esta pantalla. Para detenerlo, usa Disconnect en la parte superior de la pantalla.',
+  'Remote access was turned off from your account page.': 'El acceso remoto se ha desactivado desde la página de tu cuenta.',
   'Restart engine': 'Reiniciar el motor',
   'Restart to update': 'Reiniciar para actualizar',
   Restore: 'Restaurar',

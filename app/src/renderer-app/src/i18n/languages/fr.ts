@@ -651,6 +651,32 @@ const fr: Catalog = {
   'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.':
     'La conversation {id} est ouverte ici. Son texte est dans la zone de message : lisez-le, puis appuyez sur Entrée pour continuer.',
   'Conversation {id} could not be opened. {reason}': 'La conversation {id} n’a pas pu être ouverte. {reason}',
+  'Your free trial allowance is used up. Choose a plan to keep going.': 'Votre quota d’essai gratuit est épuisé. Choisissez une formule pour continuer.',
+  'Your Vantle Boost allowance for this month is used up. Top up or switch model.':
+    'Votre quota Vantle Boost de ce mois est épuisé. Rechargez ou changez de modèle.',
+  'This model is not included in your plan.': 'Ce modèle n’est pas compris dans votre formule.',
+  'This task needs your approval to use a premium model.': 'Cette tâche a besoin de votre accord pour utiliser un modèle premium.',
+  'Sign in to Agent Vantle again.': 'Reconnectez-vous à Agent Vantle.',
+  'This conversation is too large to send. Compact it and try again.': 'Cette conversation est trop longue pour être envoyée. Condensez-la, puis réessayez.',
+  'Run a command': 'Exécuter une commande',
+  'Edit files': 'Modifier des fichiers',
+  'Write a file': 'Écrire un fichier',
+  'Open a web page': 'Ouvrir une page web',
+  'Use a folder outside the project': 'Utiliser un dossier hors du projet',
+  'Menu: Read a file': 'Lire un fichier',
+  'Ask you a question': 'Vous poser une question',
+  'Use a skill': 'Utiliser une compétence',
+  'Start a helper agent': 'Lancer un agent assistant',
+  'Keep repeating a step': 'Continuer à répéter une étape',
+  'Allow this step': 'Autoriser cette étape',
+  'Your other computer could not see this Mac: screen recording is not allowed yet. Open Agent Vantle, Settings, Remote access and follow the steps.':
+    'Votre autre ordinateur n’a pas pu voir ce Mac : l’enregistrement de l’écran n’est pas encore autorisé. Ouvrez Agent Vantle, Réglages, Accès à distance, puis suivez les étapes.',
+  'Received {name} in Downloads, Agent Vantle remote.': '{name} est arrivé dans Téléchargements, dossier Agent Vantle remote.',
+  '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
+    '{name} voit et contrôle cet écran. Pour arrêter, utilisez Disconnect en haut de l’écran.',
+  '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
+    '{name} voit cet écran. Pour arrêter, utilisez Disconnect en haut de l’écran.',
+  'Remote access was turned off from your account page.': 'L’accès à distance a été désactivé depuis la page de votre compte.',
   'Restart engine': 'Redémarrer le moteur',
   'Restart to update': 'Redémarrer pour mettre à jour',
   Restore: 'Restaurer',

@@ -647,6 +647,32 @@ const ja: Catalog = {
   'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.':
     '会話 {id} をここで開きました。内容はメッセージ欄にあります。読んでから Enter キーを押すと続けられます。',
   'Conversation {id} could not be opened. {reason}': '会話 {id} を開けませんでした。{reason}',
+  'Your free trial allowance is used up. Choose a plan to keep going.': '無料トライアルの利用枠を使い切りました。続けるにはプランを選んでください。',
+  'Your Vantle Boost allowance for this month is used up. Top up or switch model.':
+    '今月の Vantle Boost の利用枠を使い切りました。チャージするか、モデルを切り替えてください。',
+  'This model is not included in your plan.': 'このモデルはご利用のプランに含まれていません。',
+  'This task needs your approval to use a premium model.': 'このタスクでプレミアムモデルを使うには、あなたの承認が必要です。',
+  'Sign in to Agent Vantle again.': 'Agent Vantle にもう一度サインインしてください。',
+  'This conversation is too large to send. Compact it and try again.': 'この会話は大きすぎて送信できません。圧縮してからもう一度お試しください。',
+  'Run a command': 'コマンドを実行',
+  'Edit files': 'ファイルを編集',
+  'Write a file': 'ファイルを書き込む',
+  'Open a web page': 'ウェブページを開く',
+  'Use a folder outside the project': 'プロジェクト外のフォルダを使う',
+  'Menu: Read a file': 'ファイルを読む',
+  'Ask you a question': 'あなたに質問する',
+  'Use a skill': 'スキルを使う',
+  'Start a helper agent': '補助エージェントを開始',
+  'Keep repeating a step': '同じステップを繰り返す',
+  'Allow this step': 'このステップを許可',
+  'Your other computer could not see this Mac: screen recording is not allowed yet. Open Agent Vantle, Settings, Remote access and follow the steps.':
+    '別のコンピューターからこの Mac を表示できませんでした: 画面収録がまだ許可されていません。Agent Vantle の設定でリモートアクセスを開き、手順に従ってください。',
+  'Received {name} in Downloads, Agent Vantle remote.': '{name} を受信しました。ダウンロードの Agent Vantle remote フォルダにあります。',
+  '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
+    '{name} がこの画面を表示、操作しています。止めるには、画面上部の「Disconnect」を使ってください。',
+  '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
+    '{name} がこの画面を表示しています。止めるには、画面上部の「Disconnect」を使ってください。',
+  'Remote access was turned off from your account page.': 'リモートアクセスがアカウントページからオフにされました。',
   'Restart engine': 'エンジンを再起動',
   'Restart to update': '再起動して更新',
   Restore: '復元',

@@ -650,6 +650,32 @@ const ptBR: Catalog = {
   'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.':
     'A conversa {id} está aberta aqui. O texto dela está na caixa de mensagem: leia e pressione Enter para continuar.',
   'Conversation {id} could not be opened. {reason}': 'Não foi possível abrir a conversa {id}. {reason}',
+  'Your free trial allowance is used up. Choose a plan to keep going.': 'Sua cota do teste gratuito acabou. Escolha um plano para continuar.',
+  'Your Vantle Boost allowance for this month is used up. Top up or switch model.':
+    'Sua cota do Vantle Boost deste mês acabou. Faça uma recarga ou troque de modelo.',
+  'This model is not included in your plan.': 'Este modelo não está incluído no seu plano.',
+  'This task needs your approval to use a premium model.': 'Esta tarefa precisa da sua aprovação para usar um modelo premium.',
+  'Sign in to Agent Vantle again.': 'Entre de novo no Agent Vantle.',
+  'This conversation is too large to send. Compact it and try again.': 'Esta conversa é grande demais para enviar. Compacte a conversa e tente de novo.',
+  'Run a command': 'Executar um comando',
+  'Edit files': 'Editar arquivos',
+  'Write a file': 'Gravar um arquivo',
+  'Open a web page': 'Abrir uma página da web',
+  'Use a folder outside the project': 'Usar uma pasta fora do projeto',
+  'Menu: Read a file': 'Ler um arquivo',
+  'Ask you a question': 'Fazer uma pergunta a você',
+  'Use a skill': 'Usar uma habilidade',
+  'Start a helper agent': 'Iniciar um agente auxiliar',
+  'Keep repeating a step': 'Continuar repetindo uma etapa',
+  'Allow this step': 'Permitir esta etapa',
+  'Your other computer could not see this Mac: screen recording is not allowed yet. Open Agent Vantle, Settings, Remote access and follow the steps.':
+    'Seu outro computador não conseguiu ver este Mac: a gravação de tela ainda não está permitida. Abra Agent Vantle, Configurações, Acesso remoto e siga as etapas.',
+  'Received {name} in Downloads, Agent Vantle remote.': '{name} foi recebido em Downloads, pasta Agent Vantle remote.',
+  '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
+    '{name} está vendo e controlando esta tela. Para interromper, use Disconnect na parte de cima da tela.',
+  '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
+    '{name} está vendo esta tela. Para interromper, use Disconnect na parte de cima da tela.',
+  'Remote access was turned off from your account page.': 'O acesso remoto foi desativado na página da sua conta.',
   'Restart engine': 'Reiniciar motor',
   'Restart to update': 'Reiniciar para atualizar',
   Restore: 'Restaurar',

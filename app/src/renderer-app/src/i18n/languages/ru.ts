@@ -655,6 +655,32 @@ const ru: Catalog = {
   'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.':
     'Чат {id} открыт здесь. Его текст в поле сообщения: прочитайте его и нажмите Enter, чтобы продолжить.',
   'Conversation {id} could not be opened. {reason}': 'Не удалось открыть чат {id}. {reason}',
+  'Your free trial allowance is used up. Choose a plan to keep going.': 'Лимит бесплатного пробного периода исчерпан. Выберите тариф, чтобы продолжить.',
+  'Your Vantle Boost allowance for this month is used up. Top up or switch model.':
+    'Лимит Vantle Boost на этот месяц исчерпан. Пополните баланс или смените модель.',
+  'This model is not included in your plan.': 'Эта модель не входит в ваш тариф.',
+  'This task needs your approval to use a premium model.': 'Для этой задачи нужно ваше разрешение на премиум-модель.',
+  'Sign in to Agent Vantle again.': 'Войдите в Agent Vantle ещё раз.',
+  'This conversation is too large to send. Compact it and try again.': 'Этот чат слишком велик для отправки. Сожмите его и попробуйте ещё раз.',
+  'Run a command': 'Выполнить команду',
+  'Edit files': 'Изменить файлы',
+  'Write a file': 'Записать файл',
+  'Open a web page': 'Открыть веб-страницу',
+  'Use a folder outside the project': 'Использовать папку вне проекта',
+  'Menu: Read a file': 'Прочитать файл',
+  'Ask you a question': 'Задать вам вопрос',
+  'Use a skill': 'Использовать навык',
+  'Start a helper agent': 'Запустить агента-помощника',
+  'Keep repeating a step': 'Продолжить повторять шаг',
+  'Allow this step': 'Разрешить этот шаг',
+  'Your other computer could not see this Mac: screen recording is not allowed yet. Open Agent Vantle, Settings, Remote access and follow the steps.':
+    'Другой ваш компьютер не смог увидеть этот Mac: запись экрана ещё не разрешена. Откройте в Agent Vantle настройки, затем «Удалённый доступ» и выполните указанные шаги.',
+  'Received {name} in Downloads, Agent Vantle remote.': 'Получен файл {name}. Он в загрузках, в папке Agent Vantle remote.',
+  '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
+    '{name} видит этот экран и управляет им. Чтобы прекратить, нажмите «Disconnect» вверху экрана.',
+  '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
+    '{name} видит этот экран. Чтобы прекратить, нажмите «Disconnect» вверху экрана.',
+  'Remote access was turned off from your account page.': 'Удалённый доступ выключен на странице вашего аккаунта.',
   'Restart engine': 'Перезапустить движок',
   'Restart to update': 'Перезапустить и обновить',
   Restore: 'Восстановить',

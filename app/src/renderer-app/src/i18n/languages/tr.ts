@@ -647,6 +647,32 @@ const tr: Catalog = {
   'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.':
     '{id} konuşması burada açık. Metni mesaj kutusunda: okuyun, sonra devam etmek için Enter’a basın.',
   'Conversation {id} could not be opened. {reason}': '{id} konuşması açılamadı. {reason}',
+  'Your free trial allowance is used up. Choose a plan to keep going.': 'Ücretsiz deneme kotanız bitti. Devam etmek için bir plan seçin.',
+  'Your Vantle Boost allowance for this month is used up. Top up or switch model.':
+    'Bu ayki Vantle Boost kotanız bitti. Bakiye yükleyin veya modeli değiştirin.',
+  'This model is not included in your plan.': 'Bu model planınıza dahil değil.',
+  'This task needs your approval to use a premium model.': 'Bu görevde premium model kullanmak için onayınız gerekiyor.',
+  'Sign in to Agent Vantle again.': 'Agent Vantle hesabınıza yeniden giriş yapın.',
+  'This conversation is too large to send. Compact it and try again.': 'Bu konuşma gönderilemeyecek kadar büyük. Kısaltıp yeniden deneyin.',
+  'Run a command': 'Komut çalıştır',
+  'Edit files': 'Dosyaları düzenle',
+  'Write a file': 'Dosya yaz',
+  'Open a web page': 'Web sayfası aç',
+  'Use a folder outside the project': 'Proje dışındaki bir klasörü kullan',
+  'Menu: Read a file': 'Dosya oku',
+  'Ask you a question': 'Size soru sor',
+  'Use a skill': 'Beceri kullan',
+  'Start a helper agent': 'Yardımcı ajan başlat',
+  'Keep repeating a step': 'Bir adımı yinelemeyi sürdür',
+  'Allow this step': 'Bu adıma izin ver',
+  'Your other computer could not see this Mac: screen recording is not allowed yet. Open Agent Vantle, Settings, Remote access and follow the steps.':
+    'Diğer bilgisayarınız bu Mac’i göremedi: ekran kaydına henüz izin verilmemiş. Agent Vantle’da Ayarlar, Uzaktan erişim bölümünü açıp adımları izleyin.',
+  'Received {name} in Downloads, Agent Vantle remote.': '{name} alındı. İndirilenler içindeki Agent Vantle remote klasöründe.',
+  '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
+    '{name} bu ekranı görüyor ve denetliyor. Durdurmak için ekranın üstündeki Disconnect düğmesini kullanın.',
+  '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
+    '{name} bu ekranı görüyor. Durdurmak için ekranın üstündeki Disconnect düğmesini kullanın.',
+  'Remote access was turned off from your account page.': 'Uzaktan erişim, hesap sayfanızdan kapatıldı.',
   'Restart engine': 'Motoru yeniden başlat',
   'Restart to update': 'Güncellemek için yeniden başlat',
   Restore: 'Geri yükle',
