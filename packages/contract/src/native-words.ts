@@ -1,7 +1,7 @@
 import { HOST_ERRORS, RELAY_SENTENCES } from './product';
 
 /**
- * What the system's own menus and notices say. The window, which alone reads the catalogs, hands them over in its language.
+ * What the system's own menus, notices and dialogs say. The window, which alone reads the catalogs, hands them over in its language.
  * "Menu: " only tells a word from another of the same spelling; a notice may have anything in the place of a name in braces.
  */
 export const NATIVE_WORDS = [
@@ -73,6 +73,73 @@ export const NATIVE_WORDS = [
   'Opening conversation {id} from the web…',
   'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.',
   'Conversation {id} could not be opened. {reason}',
+  'Allow Agent Vantle for Chrome to see and act in this browser?',
+  'The Agent Vantle for Chrome extension ({id}) is asking to connect to this app.',
+  'It lets the agent open pages, read them, click and type in your Chrome -- but only when a task directs it to, and it talks only to Agent Vantle on this computer. Approve once and this browser reconnects silently from now on; you can undo this any time from Settings ▸ Browser.',
+  'Approve',
+  'Allow {host} for browser automation?',
+  'Block {host} for browser automation?',
+  'Remove the rule for {host} for browser automation?',
+  'Block',
+  'Remove the rule for',
+  'The agent asked to change your site rules for {host}.',
+  'Site rules decide where the agent may act in your Chrome. Only you can change them. Choose Keep unchanged if you did not ask for this.',
+  'Keep unchanged',
+  'Press “{name}” on {site}?',
+  'This may send, buy, book or delete something for you, and it may not be possible to undo it.',
+  '“Allow on this site” lets the agent press what is called the same there again in this chat.',
+  'Press it',
+  'Allow on this site',
+  'Don’t press',
+  'Open {address}?',
+  'Going by its address, this page does something as soon as it is opened, such as deleting or confirming.',
+  'Open it',
+  'Don’t open',
+  'The Chrome extension is connected.',
+  'Add Agent Vantle to Chrome',
+  'With the extension, the agent can open pages, read them, click and type in your Chrome -- in your own logged-in tabs.',
+  '1. In Chrome, open chrome://extensions and turn on Developer mode at the top right.',
+  '2. Press Load unpacked and choose this folder:',
+  'That is all. The extension finds this app on its own -- the first time, Agent Vantle asks you to approve the browser, and after that it reconnects silently whenever the app is open. There is no code to type.',
+  'After you have refused or forgotten a browser, press the extension’s button in it to connect again.',
+  'The path of the folder is on your clipboard.',
+  'Show the folder',
+  'Which appearance do you want?',
+  'This computer is set to {here}. Meanwhile your account was set to {there} on another computer.',
+  'Keep {here}',
+  'Use {there}',
+  'Decide later',
+  'the same as the system',
+  'light',
+  'dark',
+  'The skill "{skill}" needs these tools on this computer',
+  'Agent Vantle installs exactly these versions from the sources the skill names.',
+  'Move Agent Vantle to your Applications folder?',
+  'It can only update itself from there. The app will restart.',
+  'Move to Applications',
+  'Choose the app to study',
+  'Choose this app',
+  'Save a copy',
+  'Preview a file',
+  'Previewable',
+  'All files',
+  'That conversation is not available on this account.',
+  'That conversation has nothing in it yet.',
+  'Sign in to Agent Vantle to open web conversations.',
+  'This account cannot open web conversations right now.',
+  'Too many requests just now. Try again in a minute.',
+  'The platform could not be reached.',
+  'The platform did not answer.',
+  'That conversation is too large to open here.',
+  'Skill',
+  'Deny',
+  'Allow',
+  'Close',
+  'Install',
+  'Not now',
+  'Choose a project folder',
+  'Open a project folder',
+  'Download a copy',
   ...Object.values(HOST_ERRORS),
 ] as const;
 
@@ -80,3 +147,6 @@ export const NATIVE_WORDS = [
 export const NATIVE_TEXTS: readonly string[] = [...NATIVE_WORDS, ...Object.values(RELAY_SENTENCES)];
 
 export type NativeWord = (typeof NATIVE_WORDS)[number];
+
+/** As the person reads it in English. */
+export type NativeText = NativeWord extends infer Word ? (Word extends `Menu: ${infer Text}` ? Text : Word) : never;

@@ -659,6 +659,77 @@ const de: Catalog = {
   'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.':
     'Die Unterhaltung {id} ist hier geöffnet. Ihr Text steht im Eingabefeld: Lies ihn und drücke dann die Eingabetaste, um fortzufahren.',
   'Conversation {id} could not be opened. {reason}': 'Die Unterhaltung {id} konnte nicht geöffnet werden. {reason}',
+  'That conversation is not available on this account.': 'Diese Unterhaltung ist mit diesem Konto nicht verfügbar.',
+  'That conversation has nothing in it yet.': 'Diese Unterhaltung ist noch leer.',
+  'Sign in to Agent Vantle to open web conversations.': 'Melde dich bei Agent Vantle an, um Unterhaltungen aus dem Web zu öffnen.',
+  'This account cannot open web conversations right now.': 'Dieses Konto kann gerade keine Unterhaltungen aus dem Web öffnen.',
+  'Too many requests just now. Try again in a minute.': 'Gerade gab es zu viele Anfragen. Versuche es in einer Minute noch einmal.',
+  'The platform could not be reached.': 'Der Dienst war nicht erreichbar.',
+  'The platform did not answer.': 'Der Dienst hat nicht geantwortet.',
+  'That conversation is too large to open here.': 'Diese Unterhaltung ist zu groß, um sie hier zu öffnen.',
+  Skill: 'Skill',
+  'Allow Agent Vantle for Chrome to see and act in this browser?': 'Darf Agent Vantle for Chrome diesen Browser sehen und darin handeln?',
+  'The Agent Vantle for Chrome extension ({id}) is asking to connect to this app.':
+    'Die Erweiterung Agent Vantle for Chrome ({id}) möchte sich mit dieser App verbinden.',
+  'It lets the agent open pages, read them, click and type in your Chrome -- but only when a task directs it to, and it talks only to Agent Vantle on this computer. Approve once and this browser reconnects silently from now on; you can undo this any time from Settings ▸ Browser.':
+    'Damit kann der Agent in deinem Chrome Seiten öffnen, lesen, klicken und tippen, aber nur, wenn eine Aufgabe es verlangt. Die Erweiterung spricht nur mit Agent Vantle auf diesem Computer. Nach einmaliger Zustimmung verbindet sich dieser Browser künftig von selbst. Unter Einstellungen ▸ Browser kannst du das jederzeit zurücknehmen.',
+  Approve: 'Zustimmen',
+  'Allow {host} for browser automation?': '{host} für die Browsersteuerung erlauben?',
+  'Block {host} for browser automation?': '{host} für die Browsersteuerung sperren?',
+  'Remove the rule for {host} for browser automation?': 'Regel zur Browsersteuerung für {host} entfernen?',
+  Block: 'Sperren',
+  'Remove the rule for': 'Regel entfernen',
+  'The agent asked to change your site rules for {host}.': 'Der Agent möchte deine Regeln für {host} ändern.',
+  'Site rules decide where the agent may act in your Chrome. Only you can change them. Choose Keep unchanged if you did not ask for this.':
+    'Diese Regeln bestimmen, wo der Agent in deinem Chrome handeln darf. Nur du kannst sie ändern. Wähle „Nichts ändern“, wenn du das nicht verlangt hast.',
+  'Keep unchanged': 'Nichts ändern',
+  'Press “{name}” on {site}?': '„{name}“ auf {site} drücken?',
+  'This may send, buy, book or delete something for you, and it may not be possible to undo it.':
+    'Das kann etwas in deinem Namen senden, kaufen, buchen oder löschen und lässt sich vielleicht nicht rückgängig machen.',
+  '“Allow on this site” lets the agent press what is called the same there again in this chat.':
+    '„Auf dieser Website erlauben“ heißt: Der Agent darf dort in diesem Chat alles drücken, was genauso heißt.',
+  'Press it': 'Drücken',
+  'Allow on this site': 'Auf dieser Website erlauben',
+  'Don’t press': 'Nicht drücken',
+  'Open {address}?': '{address} öffnen?',
+  'Going by its address, this page does something as soon as it is opened, such as deleting or confirming.':
+    'Der Adresse nach tut diese Seite schon beim Öffnen etwas, zum Beispiel löschen oder bestätigen.',
+  'Open it': 'Öffnen',
+  'Don’t open': 'Nicht öffnen',
+  'The Chrome extension is connected.': 'Die Chrome-Erweiterung ist verbunden.',
+  'Add Agent Vantle to Chrome': 'Agent Vantle zu Chrome hinzufügen',
+  'With the extension, the agent can open pages, read them, click and type in your Chrome -- in your own logged-in tabs.':
+    'Mit der Erweiterung kann der Agent in deinem Chrome Seiten öffnen, lesen, klicken und tippen, und zwar in deinen eigenen angemeldeten Tabs.',
+  '1. In Chrome, open chrome://extensions and turn on Developer mode at the top right.':
+    '1. Öffne in Chrome chrome://extensions und schalte oben rechts den Entwicklermodus ein.',
+  '2. Press Load unpacked and choose this folder:': '2. Klicke auf „Entpackte Erweiterung laden“ und wähle diesen Ordner:',
+  'That is all. The extension finds this app on its own -- the first time, Agent Vantle asks you to approve the browser, and after that it reconnects silently whenever the app is open. There is no code to type.':
+    'Das ist alles. Die Erweiterung findet diese App von selbst. Beim ersten Mal fragt Agent Vantle, ob du dem Browser zustimmst, danach verbindet er sich von selbst, sobald die App offen ist. Du musst keinen Code eingeben.',
+  'After you have refused or forgotten a browser, press the extension’s button in it to connect again.':
+    'Wenn du einen Browser abgelehnt oder entfernt hast, klicke darin auf die Schaltfläche der Erweiterung, um ihn wieder zu verbinden.',
+  'The path of the folder is on your clipboard.': 'Der Pfad des Ordners ist in deiner Zwischenablage.',
+  'Show the folder': 'Ordner zeigen',
+  'Which appearance do you want?': 'Welche Darstellung möchtest du?',
+  'This computer is set to {here}. Meanwhile your account was set to {there} on another computer.':
+    'Auf diesem Computer ist „{here}“ eingestellt. Inzwischen wurde dein Konto auf einem anderen Computer auf „{there}“ gestellt.',
+  'Keep {here}': '„{here}“ behalten',
+  'Use {there}': '„{there}“ verwenden',
+  'Decide later': 'Später entscheiden',
+  'the same as the system': 'wie das System',
+  light: 'hell',
+  dark: 'dunkel',
+  'The skill "{skill}" needs these tools on this computer': 'Der Skill „{skill}“ braucht diese Tools auf diesem Computer',
+  'Agent Vantle installs exactly these versions from the sources the skill names.':
+    'Agent Vantle installiert genau diese Versionen aus den Quellen, die der Skill nennt.',
+  'Move Agent Vantle to your Applications folder?': 'Agent Vantle in den Ordner „Programme“ bewegen?',
+  'It can only update itself from there. The app will restart.': 'Nur von dort kann es sich selbst aktualisieren. Die App startet neu.',
+  'Move to Applications': 'In „Programme“ bewegen',
+  'Choose the app to study': 'App zum Untersuchen wählen',
+  'Choose this app': 'Diese App wählen',
+  'Save a copy': 'Kopie speichern',
+  'Preview a file': 'Vorschau einer Datei',
+  Previewable: 'Mit Vorschau',
+  'All files': 'Alle Dateien',
   'Your free trial allowance is used up. Choose a plan to keep going.': 'Dein Kontingent der Testphase ist aufgebraucht. Wähle einen Tarif, um weiterzumachen.',
   'Your Vantle Boost allowance for this month is used up. Top up or switch model.':
     'Dein Kontingent für Vantle Boost ist für diesen Monat aufgebraucht. Lade Guthaben auf oder wechsle das Modell.',

@@ -653,6 +653,77 @@ const es: Catalog = {
   'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.':
     'La conversación {id} está abierta aquí. Su texto está en el cuadro de mensaje: léelo y pulsa Intro para continuar.',
   'Conversation {id} could not be opened. {reason}': 'No se ha podido abrir la conversación {id}. {reason}',
+  'That conversation is not available on this account.': 'Esa conversación no está disponible en esta cuenta.',
+  'That conversation has nothing in it yet.': 'Esa conversación todavía está vacía.',
+  'Sign in to Agent Vantle to open web conversations.': 'Inicia sesión en Agent Vantle para abrir conversaciones de la web.',
+  'This account cannot open web conversations right now.': 'Esta cuenta no puede abrir conversaciones de la web en este momento.',
+  'Too many requests just now. Try again in a minute.': 'Demasiadas solicitudes en este momento. Inténtalo de nuevo en un minuto.',
+  'The platform could not be reached.': 'No se ha podido conectar con el servicio.',
+  'The platform did not answer.': 'El servicio no ha respondido.',
+  'That conversation is too large to open here.': 'Esa conversación es demasiado grande para abrirla aquí.',
+  Skill: 'Habilidad',
+  'Allow Agent Vantle for Chrome to see and act in this browser?': '¿Permitir que Agent Vantle for Chrome vea este navegador y actúe en él?',
+  'The Agent Vantle for Chrome extension ({id}) is asking to connect to this app.':
+    'La extensión Agent Vantle for Chrome ({id}) pide conectarse a esta aplicación.',
+  'It lets the agent open pages, read them, click and type in your Chrome -- but only when a task directs it to, and it talks only to Agent Vantle on this computer. Approve once and this browser reconnects silently from now on; you can undo this any time from Settings ▸ Browser.':
+    'Permite que el agente abra páginas, las lea, haga clic y escriba en tu Chrome, pero solo cuando una tarea lo requiere. Solo se comunica con Agent Vantle en este ordenador. Si lo apruebas una vez, este navegador se volverá a conectar solo. Puedes deshacerlo cuando quieras en Ajustes ▸ Navegador.',
+  Approve: 'Aprobar',
+  'Allow {host} for browser automation?': '¿Permitir {host} para la automatización del navegador?',
+  'Block {host} for browser automation?': '¿Bloquear {host} para la automatización del navegador?',
+  'Remove the rule for {host} for browser automation?': '¿Quitar la regla de automatización del navegador para {host}?',
+  Block: 'Bloquear',
+  'Remove the rule for': 'Quitar la regla',
+  'The agent asked to change your site rules for {host}.': 'El agente ha pedido cambiar tus reglas para {host}.',
+  'Site rules decide where the agent may act in your Chrome. Only you can change them. Choose Keep unchanged if you did not ask for this.':
+    'Estas reglas deciden dónde puede actuar el agente en tu Chrome. Solo tú puedes cambiarlas. Elige «No cambiar nada» si no has pedido esto.',
+  'Keep unchanged': 'No cambiar nada',
+  'Press “{name}” on {site}?': '¿Pulsar «{name}» en {site}?',
+  'This may send, buy, book or delete something for you, and it may not be possible to undo it.':
+    'Esto puede enviar, comprar, reservar o eliminar algo en tu nombre, y quizá no se pueda deshacer.',
+  '“Allow on this site” lets the agent press what is called the same there again in this chat.':
+    '«Permitir en este sitio» deja que el agente vuelva a pulsar allí, en este chat, lo que se llame igual.',
+  'Press it': 'Pulsar',
+  'Allow on this site': 'Permitir en este sitio',
+  'Don’t press': 'No pulsar',
+  'Open {address}?': '¿Abrir {address}?',
+  'Going by its address, this page does something as soon as it is opened, such as deleting or confirming.':
+    'Según su dirección, esta página hace algo en cuanto se abre, como eliminar o confirmar.',
+  'Open it': 'Abrir',
+  'Don’t open': 'No abrir',
+  'The Chrome extension is connected.': 'La extensión de Chrome está conectada.',
+  'Add Agent Vantle to Chrome': 'Añadir Agent Vantle a Chrome',
+  'With the extension, the agent can open pages, read them, click and type in your Chrome -- in your own logged-in tabs.':
+    'Con la extensión, el agente puede abrir páginas, leerlas, hacer clic y escribir en tu Chrome, en tus propias pestañas con la sesión iniciada.',
+  '1. In Chrome, open chrome://extensions and turn on Developer mode at the top right.':
+    '1. En Chrome, abre chrome://extensions y activa el modo de desarrollador arriba a la derecha.',
+  '2. Press Load unpacked and choose this folder:': '2. Pulsa «Cargar extensión sin empaquetar» y elige esta carpeta:',
+  'That is all. The extension finds this app on its own -- the first time, Agent Vantle asks you to approve the browser, and after that it reconnects silently whenever the app is open. There is no code to type.':
+    'Eso es todo. La extensión encuentra esta aplicación sola. La primera vez, Agent Vantle te pide que apruebes el navegador; después se vuelve a conectar solo cuando la aplicación está abierta. No hay que escribir ningún código.',
+  'After you have refused or forgotten a browser, press the extension’s button in it to connect again.':
+    'Si has rechazado u olvidado un navegador, pulsa en él el botón de la extensión para volver a conectarlo.',
+  'The path of the folder is on your clipboard.': 'La ruta de la carpeta está en el portapapeles.',
+  'Show the folder': 'Mostrar la carpeta',
+  'Which appearance do you want?': '¿Qué apariencia quieres?',
+  'This computer is set to {here}. Meanwhile your account was set to {there} on another computer.':
+    'Este ordenador usa «{here}». Mientras tanto, en otro ordenador se puso tu cuenta en «{there}».',
+  'Keep {here}': 'Mantener «{here}»',
+  'Use {there}': 'Usar «{there}»',
+  'Decide later': 'Decidir más tarde',
+  'the same as the system': 'igual que el sistema',
+  light: 'claro',
+  dark: 'oscuro',
+  'The skill "{skill}" needs these tools on this computer': 'La habilidad «{skill}» necesita estas herramientas en este ordenador',
+  'Agent Vantle installs exactly these versions from the sources the skill names.':
+    'Agent Vantle instala exactamente estas versiones desde las fuentes que indica la habilidad.',
+  'Move Agent Vantle to your Applications folder?': '¿Mover Agent Vantle a tu carpeta Aplicaciones?',
+  'It can only update itself from there. The app will restart.': 'Solo puede actualizarse desde allí. La aplicación se reiniciará.',
+  'Move to Applications': 'Mover a Aplicaciones',
+  'Choose the app to study': 'Elegir la aplicación que se va a estudiar',
+  'Choose this app': 'Elegir esta aplicación',
+  'Save a copy': 'Guardar una copia',
+  'Preview a file': 'Previsualizar un archivo',
+  Previewable: 'Con vista previa',
+  'All files': 'Todos los archivos',
   'Your free trial allowance is used up. Choose a plan to keep going.': 'Se ha agotado tu cuota de la prueba gratuita. Elige un plan para continuar.',
   'Your Vantle Boost allowance for this month is used up. Top up or switch model.':
     'Se ha agotado tu cuota de Vantle Boost de este mes. Recarga saldo o cambia de modelo.',

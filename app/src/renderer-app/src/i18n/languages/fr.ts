@@ -651,6 +651,77 @@ const fr: Catalog = {
   'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.':
     'La conversation {id} est ouverte ici. Son texte est dans la zone de message : lisez-le, puis appuyez sur Entrée pour continuer.',
   'Conversation {id} could not be opened. {reason}': 'La conversation {id} n’a pas pu être ouverte. {reason}',
+  'That conversation is not available on this account.': 'Cette conversation n’est pas disponible avec ce compte.',
+  'That conversation has nothing in it yet.': 'Cette conversation est encore vide.',
+  'Sign in to Agent Vantle to open web conversations.': 'Connectez-vous à Agent Vantle pour ouvrir les conversations du web.',
+  'This account cannot open web conversations right now.': 'Ce compte ne peut pas ouvrir de conversations du web pour le moment.',
+  'Too many requests just now. Try again in a minute.': 'Trop de demandes à l’instant. Réessayez dans une minute.',
+  'The platform could not be reached.': 'Le service est injoignable.',
+  'The platform did not answer.': 'Le service n’a pas répondu.',
+  'That conversation is too large to open here.': 'Cette conversation est trop longue pour être ouverte ici.',
+  Skill: 'Compétence',
+  'Allow Agent Vantle for Chrome to see and act in this browser?': 'Autoriser Agent Vantle for Chrome à voir ce navigateur et à y agir ?',
+  'The Agent Vantle for Chrome extension ({id}) is asking to connect to this app.':
+    'L’extension Agent Vantle for Chrome ({id}) demande à se connecter à cette application.',
+  'It lets the agent open pages, read them, click and type in your Chrome -- but only when a task directs it to, and it talks only to Agent Vantle on this computer. Approve once and this browser reconnects silently from now on; you can undo this any time from Settings ▸ Browser.':
+    'Elle permet à l’agent d’ouvrir des pages, de les lire, de cliquer et de saisir du texte dans votre Chrome, mais seulement quand une tâche le demande. Elle ne communique qu’avec Agent Vantle sur cet ordinateur. Après un premier accord, ce navigateur se reconnecte tout seul. Vous pouvez revenir là-dessus à tout moment dans Réglages ▸ Navigateur.',
+  Approve: 'Accepter',
+  'Allow {host} for browser automation?': 'Autoriser {host} pour l’automatisation du navigateur ?',
+  'Block {host} for browser automation?': 'Bloquer {host} pour l’automatisation du navigateur ?',
+  'Remove the rule for {host} for browser automation?': 'Supprimer la règle d’automatisation du navigateur pour {host} ?',
+  Block: 'Bloquer',
+  'Remove the rule for': 'Supprimer la règle',
+  'The agent asked to change your site rules for {host}.': 'L’agent a demandé à modifier vos règles pour {host}.',
+  'Site rules decide where the agent may act in your Chrome. Only you can change them. Choose Keep unchanged if you did not ask for this.':
+    'Ces règles décident où l’agent peut agir dans votre Chrome. Vous seul pouvez les modifier. Choisissez « Ne rien changer » si vous n’avez pas demandé cela.',
+  'Keep unchanged': 'Ne rien changer',
+  'Press “{name}” on {site}?': 'Appuyer sur « {name} » sur {site} ?',
+  'This may send, buy, book or delete something for you, and it may not be possible to undo it.':
+    'Cela peut envoyer, acheter, réserver ou supprimer quelque chose en votre nom, parfois sans retour possible.',
+  '“Allow on this site” lets the agent press what is called the same there again in this chat.':
+    '« Autoriser sur ce site » permet à l’agent d’y appuyer de nouveau, dans ce chat, sur ce qui porte le même nom.',
+  'Press it': 'Appuyer',
+  'Allow on this site': 'Autoriser sur ce site',
+  'Don’t press': 'Ne pas appuyer',
+  'Open {address}?': 'Ouvrir {address} ?',
+  'Going by its address, this page does something as soon as it is opened, such as deleting or confirming.':
+    'D’après son adresse, cette page agit dès son ouverture, par exemple en supprimant ou en confirmant quelque chose.',
+  'Open it': 'Ouvrir',
+  'Don’t open': 'Ne pas ouvrir',
+  'The Chrome extension is connected.': 'L’extension Chrome est connectée.',
+  'Add Agent Vantle to Chrome': 'Ajouter Agent Vantle à Chrome',
+  'With the extension, the agent can open pages, read them, click and type in your Chrome -- in your own logged-in tabs.':
+    'Avec l’extension, l’agent peut ouvrir des pages, les lire, cliquer et saisir du texte dans votre Chrome, dans vos propres onglets connectés.',
+  '1. In Chrome, open chrome://extensions and turn on Developer mode at the top right.':
+    '1. Dans Chrome, ouvrez chrome://extensions et activez le mode développeur en haut à droite.',
+  '2. Press Load unpacked and choose this folder:': '2. Cliquez sur « Charger l’extension non empaquetée » et choisissez ce dossier :',
+  'That is all. The extension finds this app on its own -- the first time, Agent Vantle asks you to approve the browser, and after that it reconnects silently whenever the app is open. There is no code to type.':
+    'C’est tout. L’extension trouve cette application toute seule. La première fois, Agent Vantle vous demande d’accepter le navigateur, puis il se reconnecte tout seul dès que l’application est ouverte. Il n’y a aucun code à saisir.',
+  'After you have refused or forgotten a browser, press the extension’s button in it to connect again.':
+    'Si vous avez refusé ou oublié un navigateur, cliquez sur le bouton de l’extension dans celui-ci pour le reconnecter.',
+  'The path of the folder is on your clipboard.': 'Le chemin du dossier est dans votre presse-papiers.',
+  'Show the folder': 'Afficher le dossier',
+  'Which appearance do you want?': 'Quelle apparence voulez-vous ?',
+  'This computer is set to {here}. Meanwhile your account was set to {there} on another computer.':
+    'Cet ordinateur est réglé sur « {here} ». Entre-temps, votre compte a été réglé sur « {there} » sur un autre ordinateur.',
+  'Keep {here}': 'Garder « {here} »',
+  'Use {there}': 'Utiliser « {there} »',
+  'Decide later': 'Décider plus tard',
+  'the same as the system': 'comme le système',
+  light: 'clair',
+  dark: 'sombre',
+  'The skill "{skill}" needs these tools on this computer': 'La compétence « {skill} » a besoin de ces outils sur cet ordinateur',
+  'Agent Vantle installs exactly these versions from the sources the skill names.':
+    'Agent Vantle installe exactement ces versions depuis les sources indiquées par la compétence.',
+  'Move Agent Vantle to your Applications folder?': 'Déplacer Agent Vantle dans votre dossier Applications ?',
+  'It can only update itself from there. The app will restart.': 'L’application ne peut se mettre à jour que depuis ce dossier. Elle va redémarrer.',
+  'Move to Applications': 'Déplacer dans Applications',
+  'Choose the app to study': 'Choisir l’application à étudier',
+  'Choose this app': 'Choisir cette application',
+  'Save a copy': 'Enregistrer une copie',
+  'Preview a file': 'Prévisualiser un fichier',
+  Previewable: 'Avec aperçu',
+  'All files': 'Tous les fichiers',
   'Your free trial allowance is used up. Choose a plan to keep going.': 'Votre quota d’essai gratuit est épuisé. Choisissez une formule pour continuer.',
   'Your Vantle Boost allowance for this month is used up. Top up or switch model.':
     'Votre quota Vantle Boost de ce mois est épuisé. Rechargez ou changez de modèle.',

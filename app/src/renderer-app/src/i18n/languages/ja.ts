@@ -647,6 +647,77 @@ const ja: Catalog = {
   'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.':
     '会話 {id} をここで開きました。内容はメッセージ欄にあります。読んでから Enter キーを押すと続けられます。',
   'Conversation {id} could not be opened. {reason}': '会話 {id} を開けませんでした。{reason}',
+  'That conversation is not available on this account.': 'この会話は、このアカウントでは利用できません。',
+  'That conversation has nothing in it yet.': 'この会話にはまだ何もありません。',
+  'Sign in to Agent Vantle to open web conversations.': 'ウェブの会話を開くには、Agent Vantle にサインインしてください。',
+  'This account cannot open web conversations right now.': '現在、このアカウントではウェブの会話を開けません。',
+  'Too many requests just now. Try again in a minute.': 'リクエストが多すぎます。1 分後にもう一度お試しください。',
+  'The platform could not be reached.': 'サービスに接続できませんでした。',
+  'The platform did not answer.': 'サービスから応答がありませんでした。',
+  'That conversation is too large to open here.': 'この会話は大きすぎて、ここでは開けません。',
+  Skill: 'スキル',
+  'Allow Agent Vantle for Chrome to see and act in this browser?': 'Agent Vantle for Chrome がこのブラウザを表示し、操作することを許可しますか？',
+  'The Agent Vantle for Chrome extension ({id}) is asking to connect to this app.':
+    '拡張機能 Agent Vantle for Chrome（{id}）がこのアプリへの接続を求めています。',
+  'It lets the agent open pages, read them, click and type in your Chrome -- but only when a task directs it to, and it talks only to Agent Vantle on this computer. Approve once and this browser reconnects silently from now on; you can undo this any time from Settings ▸ Browser.':
+    'エージェントが Chrome でページを開き、読み、クリックし、入力できるようになります。ただし、タスクで必要なときだけです。通信する相手は、このコンピューターの Agent Vantle だけです。一度承認すると、以後このブラウザは自動で再接続します。設定 ▸ ブラウザからいつでも取り消せます。',
+  Approve: '承認',
+  'Allow {host} for browser automation?': '{host} でのブラウザ自動操作を許可しますか？',
+  'Block {host} for browser automation?': '{host} でのブラウザ自動操作をブロックしますか？',
+  'Remove the rule for {host} for browser automation?': '{host} のブラウザ自動操作のルールを削除しますか？',
+  Block: 'ブロック',
+  'Remove the rule for': 'ルールを削除',
+  'The agent asked to change your site rules for {host}.': 'エージェントが {host} のサイトルールの変更を求めています。',
+  'Site rules decide where the agent may act in your Chrome. Only you can change them. Choose Keep unchanged if you did not ask for this.':
+    'サイトルールは、エージェントが Chrome のどこで操作できるかを決めます。変更できるのはあなただけです。自分で頼んでいない場合は「変更しない」を選んでください。',
+  'Keep unchanged': '変更しない',
+  'Press “{name}” on {site}?': '{site} で「{name}」を押しますか？',
+  'This may send, buy, book or delete something for you, and it may not be possible to undo it.':
+    'あなたの代わりに何かを送信、購入、予約、削除する可能性があり、元に戻せないことがあります。',
+  '“Allow on this site” lets the agent press what is called the same there again in this chat.':
+    '「このサイトで許可」を選ぶと、エージェントはこのチャットの間、そのサイトで同じ名前のものを再び押せます。',
+  'Press it': '押す',
+  'Allow on this site': 'このサイトで許可',
+  'Don’t press': '押さない',
+  'Open {address}?': '{address} を開きますか？',
+  'Going by its address, this page does something as soon as it is opened, such as deleting or confirming.':
+    'アドレスから判断すると、このページは開いただけで削除や確認などの処理を行います。',
+  'Open it': '開く',
+  'Don’t open': '開かない',
+  'The Chrome extension is connected.': 'Chrome の拡張機能は接続されています。',
+  'Add Agent Vantle to Chrome': 'Agent Vantle を Chrome に追加',
+  'With the extension, the agent can open pages, read them, click and type in your Chrome -- in your own logged-in tabs.':
+    '拡張機能を使うと、エージェントは Chrome のログイン済みのタブで、ページを開き、読み、クリックし、入力できます。',
+  '1. In Chrome, open chrome://extensions and turn on Developer mode at the top right.':
+    '1. Chrome で chrome://extensions を開き、右上のデベロッパーモードをオンにします。',
+  '2. Press Load unpacked and choose this folder:': '2. 「パッケージ化されていない拡張機能を読み込む」を押し、このフォルダを選びます:',
+  'That is all. The extension finds this app on its own -- the first time, Agent Vantle asks you to approve the browser, and after that it reconnects silently whenever the app is open. There is no code to type.':
+    'これで完了です。拡張機能はこのアプリを自動で見つけます。初回だけ Agent Vantle がブラウザの承認を求め、その後はアプリが開いていれば自動で再接続します。コードの入力は不要です。',
+  'After you have refused or forgotten a browser, press the extension’s button in it to connect again.':
+    '拒否または削除したブラウザを再び接続するには、そのブラウザで拡張機能のボタンを押してください。',
+  'The path of the folder is on your clipboard.': 'フォルダのパスをクリップボードにコピーしました。',
+  'Show the folder': 'フォルダを表示',
+  'Which appearance do you want?': 'どの外観にしますか？',
+  'This computer is set to {here}. Meanwhile your account was set to {there} on another computer.':
+    'このコンピューターの設定は「{here}」です。その間に、別のコンピューターでアカウントの設定が「{there}」に変更されました。',
+  'Keep {here}': '「{here}」のままにする',
+  'Use {there}': '「{there}」を使う',
+  'Decide later': '後で決める',
+  'the same as the system': 'システムと同じ',
+  light: 'ライト',
+  dark: 'ダーク',
+  'The skill "{skill}" needs these tools on this computer': 'スキル「{skill}」には、このコンピューターに次のツールが必要です',
+  'Agent Vantle installs exactly these versions from the sources the skill names.':
+    'Agent Vantle は、スキルが指定する入手元から、まさにこのバージョンをインストールします。',
+  'Move Agent Vantle to your Applications folder?': 'Agent Vantle をアプリケーションフォルダに移動しますか？',
+  'It can only update itself from there. The app will restart.': 'アップデートはそのフォルダからのみ行えます。アプリは再起動します。',
+  'Move to Applications': 'アプリケーションに移動',
+  'Choose the app to study': '調べるアプリを選択',
+  'Choose this app': 'このアプリを選択',
+  'Save a copy': 'コピーを保存',
+  'Preview a file': 'ファイルをプレビュー',
+  Previewable: 'プレビュー可能',
+  'All files': 'すべてのファイル',
   'Your free trial allowance is used up. Choose a plan to keep going.': '無料トライアルの利用枠を使い切りました。続けるにはプランを選んでください。',
   'Your Vantle Boost allowance for this month is used up. Top up or switch model.':
     '今月の Vantle Boost の利用枠を使い切りました。チャージするか、モデルを切り替えてください。',

@@ -650,6 +650,77 @@ const ptBR: Catalog = {
   'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.':
     'A conversa {id} está aberta aqui. O texto dela está na caixa de mensagem: leia e pressione Enter para continuar.',
   'Conversation {id} could not be opened. {reason}': 'Não foi possível abrir a conversa {id}. {reason}',
+  'That conversation is not available on this account.': 'Essa conversa não está disponível nesta conta.',
+  'That conversation has nothing in it yet.': 'Essa conversa ainda está vazia.',
+  'Sign in to Agent Vantle to open web conversations.': 'Entre no Agent Vantle para abrir conversas da web.',
+  'This account cannot open web conversations right now.': 'Esta conta não pode abrir conversas da web no momento.',
+  'Too many requests just now. Try again in a minute.': 'Muitas solicitações agora há pouco. Tente de novo em um minuto.',
+  'The platform could not be reached.': 'Não foi possível acessar o serviço.',
+  'The platform did not answer.': 'O serviço não respondeu.',
+  'That conversation is too large to open here.': 'Essa conversa é grande demais para abrir aqui.',
+  Skill: 'Habilidade',
+  'Allow Agent Vantle for Chrome to see and act in this browser?': 'Permitir que o Agent Vantle for Chrome veja este navegador e aja nele?',
+  'The Agent Vantle for Chrome extension ({id}) is asking to connect to this app.':
+    'A extensão Agent Vantle for Chrome ({id}) está pedindo para se conectar a este aplicativo.',
+  'It lets the agent open pages, read them, click and type in your Chrome -- but only when a task directs it to, and it talks only to Agent Vantle on this computer. Approve once and this browser reconnects silently from now on; you can undo this any time from Settings ▸ Browser.':
+    'Ela permite que o agente abra páginas, leia, clique e digite no seu Chrome, mas só quando uma tarefa exige. Ela só se comunica com o Agent Vantle neste computador. Depois de uma aprovação, este navegador se reconecta sozinho. Você pode desfazer isso quando quiser em Configurações ▸ Navegador.',
+  Approve: 'Aprovar',
+  'Allow {host} for browser automation?': 'Permitir {host} para a automação do navegador?',
+  'Block {host} for browser automation?': 'Bloquear {host} para a automação do navegador?',
+  'Remove the rule for {host} for browser automation?': 'Remover a regra de automação do navegador para {host}?',
+  Block: 'Bloquear',
+  'Remove the rule for': 'Remover a regra',
+  'The agent asked to change your site rules for {host}.': 'O agente pediu para mudar suas regras para {host}.',
+  'Site rules decide where the agent may act in your Chrome. Only you can change them. Choose Keep unchanged if you did not ask for this.':
+    'Essas regras decidem onde o agente pode agir no seu Chrome. Só você pode mudá-las. Escolha “Não mudar nada” se você não pediu isso.',
+  'Keep unchanged': 'Não mudar nada',
+  'Press “{name}” on {site}?': 'Pressionar “{name}” em {site}?',
+  'This may send, buy, book or delete something for you, and it may not be possible to undo it.':
+    'Isso pode enviar, comprar, reservar ou excluir algo em seu nome, e talvez não dê para desfazer.',
+  '“Allow on this site” lets the agent press what is called the same there again in this chat.':
+    '“Permitir neste site” deixa o agente pressionar de novo ali, neste chat, o que tiver o mesmo nome.',
+  'Press it': 'Pressionar',
+  'Allow on this site': 'Permitir neste site',
+  'Don’t press': 'Não pressionar',
+  'Open {address}?': 'Abrir {address}?',
+  'Going by its address, this page does something as soon as it is opened, such as deleting or confirming.':
+    'Pelo endereço, esta página faz algo assim que é aberta, como excluir ou confirmar.',
+  'Open it': 'Abrir',
+  'Don’t open': 'Não abrir',
+  'The Chrome extension is connected.': 'A extensão do Chrome está conectada.',
+  'Add Agent Vantle to Chrome': 'Adicionar o Agent Vantle ao Chrome',
+  'With the extension, the agent can open pages, read them, click and type in your Chrome -- in your own logged-in tabs.':
+    'Com a extensão, o agente pode abrir páginas, ler, clicar e digitar no seu Chrome, nas suas próprias abas com login feito.',
+  '1. In Chrome, open chrome://extensions and turn on Developer mode at the top right.':
+    '1. No Chrome, abra chrome://extensions e ative o modo do desenvolvedor no canto superior direito.',
+  '2. Press Load unpacked and choose this folder:': '2. Clique em “Carregar sem compactação” e escolha esta pasta:',
+  'That is all. The extension finds this app on its own -- the first time, Agent Vantle asks you to approve the browser, and after that it reconnects silently whenever the app is open. There is no code to type.':
+    'É só isso. A extensão encontra este aplicativo sozinha. Na primeira vez, o Agent Vantle pede que você aprove o navegador; depois, ele se reconecta sozinho sempre que o aplicativo está aberto. Não há código para digitar.',
+  'After you have refused or forgotten a browser, press the extension’s button in it to connect again.':
+    'Se você recusou ou esqueceu um navegador, clique nele no botão da extensão para conectar de novo.',
+  'The path of the folder is on your clipboard.': 'O caminho da pasta está na área de transferência.',
+  'Show the folder': 'Mostrar a pasta',
+  'Which appearance do you want?': 'Qual aparência você quer?',
+  'This computer is set to {here}. Meanwhile your account was set to {there} on another computer.':
+    'Este computador está em “{here}”. Enquanto isso, sua conta foi definida como “{there}” em outro computador.',
+  'Keep {here}': 'Manter “{here}”',
+  'Use {there}': 'Usar “{there}”',
+  'Decide later': 'Decidir depois',
+  'the same as the system': 'igual ao sistema',
+  light: 'claro',
+  dark: 'escuro',
+  'The skill "{skill}" needs these tools on this computer': 'A habilidade “{skill}” precisa destas ferramentas neste computador',
+  'Agent Vantle installs exactly these versions from the sources the skill names.':
+    'O Agent Vantle instala exatamente estas versões, das fontes que a habilidade indica.',
+  'Move Agent Vantle to your Applications folder?': 'Mover o Agent Vantle para a pasta Aplicativos?',
+  'It can only update itself from there. The app will restart.': 'Ele só consegue se atualizar a partir dela. O aplicativo vai reiniciar.',
+  'Move to Applications': 'Mover para Aplicativos',
+  'Choose the app to study': 'Escolher o aplicativo a estudar',
+  'Choose this app': 'Escolher este aplicativo',
+  'Save a copy': 'Salvar uma cópia',
+  'Preview a file': 'Visualizar um arquivo',
+  Previewable: 'Com prévia',
+  'All files': 'Todos os arquivos',
   'Your free trial allowance is used up. Choose a plan to keep going.': 'Sua cota do teste gratuito acabou. Escolha um plano para continuar.',
   'Your Vantle Boost allowance for this month is used up. Top up or switch model.':
     'Sua cota do Vantle Boost deste mês acabou. Faça uma recarga ou troque de modelo.',

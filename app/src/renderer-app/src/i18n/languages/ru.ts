@@ -655,6 +655,77 @@ const ru: Catalog = {
   'Conversation {id} is open here. The transcript is in the composer — read it, then press Enter to carry on.':
     'Чат {id} открыт здесь. Его текст в поле сообщения: прочитайте его и нажмите Enter, чтобы продолжить.',
   'Conversation {id} could not be opened. {reason}': 'Не удалось открыть чат {id}. {reason}',
+  'That conversation is not available on this account.': 'Этот чат недоступен в вашем аккаунте.',
+  'That conversation has nothing in it yet.': 'В этом чате пока ничего нет.',
+  'Sign in to Agent Vantle to open web conversations.': 'Войдите в Agent Vantle, чтобы открывать чаты из веб-версии.',
+  'This account cannot open web conversations right now.': 'Сейчас этот аккаунт не может открывать чаты из веб-версии.',
+  'Too many requests just now. Try again in a minute.': 'Слишком много запросов. Попробуйте ещё раз через минуту.',
+  'The platform could not be reached.': 'Не удалось связаться с сервисом.',
+  'The platform did not answer.': 'Сервис не ответил.',
+  'That conversation is too large to open here.': 'Этот чат слишком велик, чтобы открыть его здесь.',
+  Skill: 'Навык',
+  'Allow Agent Vantle for Chrome to see and act in this browser?': 'Разрешить Agent Vantle for Chrome видеть этот браузер и действовать в нём?',
+  'The Agent Vantle for Chrome extension ({id}) is asking to connect to this app.':
+    'Расширение Agent Vantle for Chrome ({id}) просит подключиться к этому приложению.',
+  'It lets the agent open pages, read them, click and type in your Chrome -- but only when a task directs it to, and it talks only to Agent Vantle on this computer. Approve once and this browser reconnects silently from now on; you can undo this any time from Settings ▸ Browser.':
+    'Оно позволяет агенту открывать и читать страницы, нажимать и печатать в вашем Chrome, но только когда этого требует задача. Оно общается только с Agent Vantle на этом компьютере. Разрешите один раз, и дальше этот браузер будет подключаться сам. Отменить это можно в любое время: Настройки ▸ Браузер.',
+  Approve: 'Разрешить',
+  'Allow {host} for browser automation?': 'Разрешить управление браузером на {host}?',
+  'Block {host} for browser automation?': 'Запретить управление браузером на {host}?',
+  'Remove the rule for {host} for browser automation?': 'Удалить правило управления браузером для {host}?',
+  Block: 'Запретить',
+  'Remove the rule for': 'Удалить правило',
+  'The agent asked to change your site rules for {host}.': 'Агент просит изменить ваши правила для {host}.',
+  'Site rules decide where the agent may act in your Chrome. Only you can change them. Choose Keep unchanged if you did not ask for this.':
+    'Правила сайтов определяют, где агент может действовать в вашем Chrome. Менять их можете только вы. Если вы об этом не просили, выберите «Ничего не менять».',
+  'Keep unchanged': 'Ничего не менять',
+  'Press “{name}” on {site}?': 'Нажать «{name}» на {site}?',
+  'This may send, buy, book or delete something for you, and it may not be possible to undo it.':
+    'Это может отправить, купить, забронировать или удалить что-то от вашего имени, и отменить это, возможно, не получится.',
+  '“Allow on this site” lets the agent press what is called the same there again in this chat.':
+    '«Разрешить на этом сайте» позволяет агенту в этом чате снова нажимать там то, что называется так же.',
+  'Press it': 'Нажать',
+  'Allow on this site': 'Разрешить на этом сайте',
+  'Don’t press': 'Не нажимать',
+  'Open {address}?': 'Открыть {address}?',
+  'Going by its address, this page does something as soon as it is opened, such as deleting or confirming.':
+    'Судя по адресу, эта страница выполняет действие сразу при открытии, например удаляет или подтверждает что-то.',
+  'Open it': 'Открыть',
+  'Don’t open': 'Не открывать',
+  'The Chrome extension is connected.': 'Расширение Chrome подключено.',
+  'Add Agent Vantle to Chrome': 'Добавить Agent Vantle в Chrome',
+  'With the extension, the agent can open pages, read them, click and type in your Chrome -- in your own logged-in tabs.':
+    'С расширением агент может открывать и читать страницы, нажимать и печатать в вашем Chrome, в ваших вкладках, где вы уже вошли в аккаунты.',
+  '1. In Chrome, open chrome://extensions and turn on Developer mode at the top right.':
+    '1. Откройте в Chrome адрес chrome://extensions и включите режим разработчика справа вверху.',
+  '2. Press Load unpacked and choose this folder:': '2. Нажмите «Загрузить распакованное расширение» и выберите эту папку:',
+  'That is all. The extension finds this app on its own -- the first time, Agent Vantle asks you to approve the browser, and after that it reconnects silently whenever the app is open. There is no code to type.':
+    'Это всё. Расширение само найдёт это приложение. В первый раз Agent Vantle попросит разрешить браузер, а потом он будет подключаться сам, когда приложение открыто. Вводить код не нужно.',
+  'After you have refused or forgotten a browser, press the extension’s button in it to connect again.':
+    'Если вы отклонили или удалили браузер, нажмите в нём кнопку расширения, чтобы подключиться снова.',
+  'The path of the folder is on your clipboard.': 'Путь к папке скопирован в буфер обмена.',
+  'Show the folder': 'Показать папку',
+  'Which appearance do you want?': 'Какое оформление вы хотите?',
+  'This computer is set to {here}. Meanwhile your account was set to {there} on another computer.':
+    'На этом компьютере выбрано «{here}». Тем временем на другом компьютере для вашего аккаунта выбрали «{there}».',
+  'Keep {here}': 'Оставить «{here}»',
+  'Use {there}': 'Выбрать «{there}»',
+  'Decide later': 'Решить позже',
+  'the same as the system': 'как в системе',
+  light: 'светлое',
+  dark: 'тёмное',
+  'The skill "{skill}" needs these tools on this computer': 'Навыку «{skill}» нужны эти инструменты на этом компьютере',
+  'Agent Vantle installs exactly these versions from the sources the skill names.':
+    'Agent Vantle установит именно эти версии из источников, указанных навыком.',
+  'Move Agent Vantle to your Applications folder?': 'Переместить Agent Vantle в папку «Программы»?',
+  'It can only update itself from there. The app will restart.': 'Только оттуда приложение может обновляться само. Оно перезапустится.',
+  'Move to Applications': 'Переместить в «Программы»',
+  'Choose the app to study': 'Выберите приложение для изучения',
+  'Choose this app': 'Выбрать это приложение',
+  'Save a copy': 'Сохранить копию',
+  'Preview a file': 'Просмотр файла',
+  Previewable: 'С просмотром',
+  'All files': 'Все файлы',
   'Your free trial allowance is used up. Choose a plan to keep going.': 'Лимит бесплатного пробного периода исчерпан. Выберите тариф, чтобы продолжить.',
   'Your Vantle Boost allowance for this month is used up. Top up or switch model.':
     'Лимит Vantle Boost на этот месяц исчерпан. Пополните баланс или смените модель.',
