@@ -64,13 +64,17 @@ test('when both computers have changed it, the person is asked', async () => {
   await shows('light');
 });
 
-test("the application's menu speaks the window's language", async () => {
+test("the application's menu and dialogs speak the window's language", async () => {
   await app.desktop.pressMenu(['Agent Vantle', 'Settings…']);
   await page.getByRole('button', { name: 'General', exact: true }).click();
   const speak = (language: string) => page.getByRole('combobox', { name: /^(?:App language|Langue.*)$/ }).selectOption(language);
   const says = (word: string) => until(word, async () => JSON.stringify(await app.desktop.menu()).includes(word));
   await speak('fr');
   await says('Réglages…');
+  await app.desktop.pressMenu(['Agent Vantle', 'Installer l’extension du navigateur…']);
+  const offer = await until('the offer', async () => (await app.desktop.dialogs()).find(({ open }) => open));
+  expect(offer.options).toMatchObject({ message: 'Ajouter Agent Vantle à Chrome', buttons: ['Afficher le dossier', 'Fermer'] });
+  await app.desktop.answerDialog(offer.id, { button: 'Fermer' });
   await speak('en');
   await says('Settings…');
 });

@@ -10,7 +10,6 @@ import {
   BrowserWindow,
   clipboard,
   desktopCapturer,
-  dialog,
   ipcMain,
   Menu,
   Notification,
@@ -22,6 +21,7 @@ import {
   screen,
   session,
   shell,
+  dialog as systemDialog,
   systemPreferences,
   Tray,
   type Tray as TrayIcon,
@@ -47,7 +47,7 @@ import { installFileChannels } from './file-channels';
 import { createGithub } from './github';
 import { buildMenu, buildTrayMenu, createTray, type MenuActions } from './menus';
 import { createModelCatalog } from './model-catalog';
-import { createNativeWords } from './native-words';
+import { createNativeWords, wordedDialog } from './native-words';
 import { APP_ID, createNotifications } from './notifications';
 import { createOrphans } from './orphans';
 import { createPageTools } from './page-check';
@@ -120,6 +120,7 @@ const openOutside = (address: string) => void shell.openExternal(address).catch(
 const requests = createRequests({ ipcMain, getWindow, warn });
 const pushEvent = (event: EngineEvent) => requests.push('vantle:event', event);
 const words = createNativeWords();
+const dialog = wordedDialog(systemDialog, words.sayAny);
 requests.handle('app:nativeWords', (given) => {
   words.learn(given);
   return { ok: true };
@@ -213,7 +214,7 @@ const browser = createBrowserBridge({ ...parts, clipboard });
 const dictation = createDictation({ ...parts, orphans, systemPreferences });
 const remote = createRemote({
   ...parts,
-  desktop: { BrowserWindow, Notification, clipboard, desktopCapturer, powerMonitor, powerSaveBlocker, screen, session, systemPreferences },
+  desktop: { BrowserWindow, Notification, say: words.sayAny, clipboard, desktopCapturer, powerMonitor, powerSaveBlocker, screen, session, systemPreferences },
 });
 /** Each registers its own channels and says what must end with the application. */
 const subsystems: Subsystem[] = [

@@ -37,7 +37,7 @@ export interface NotifierOptions {
 
 export type Notifications = ReturnType<typeof createNotifications>;
 
-const clipped = (text: string | undefined, limit: number, fallback: string) => text?.trim().slice(0, limit) || fallback;
+const LONGEST_BODY = 160;
 
 export function createNotifications({ Notification, icon, openOutside, now = Date.now, say = (text) => text }: NotifierOptions) {
   let enabled = true;
@@ -68,12 +68,13 @@ export function createNotifications({ Notification, icon, openOutside, now = Dat
     if (sessionId) window.webContents.send('vantle:event', { type: 'ui.open_session', sessionId } satisfies EngineEvent);
   }
 
-  function notify(tag: string, { title, body, silent = false, force = false, url, sessionId }: Notice): boolean {
+  /** Shows it as it is worded. */
+  function show(tag: string, { title, body, silent = false, force = false, url, sessionId }: Notice): boolean {
     if (!enabled || !Notification.isSupported()) return false;
     const window = mainWindow();
     if (!force && window?.isFocused() && !window.isMinimized()) return false;
     if (throttled(tag)) return false;
-    const notice = new Notification({ title: say(title), body: say(body), silent, icon });
+    const notice = new Notification({ title, body, silent, icon });
     open.add(notice);
     notice.on('click', () => {
       open.delete(notice);
@@ -93,6 +94,14 @@ export function createNotifications({ Notification, icon, openOutside, now = Dat
     return true;
   }
 
+  const notify = (tag: string, notice: Notice) => show(tag, { ...notice, title: say(notice.title), body: say(notice.body) });
+
+  /** `about` is what the text speaks of, such as a command: it stays as it is. */
+  function ofChat(tag: string, title: string, text: string, sessionId?: string, about?: string): boolean {
+    const said = say(text);
+    return show(tag, { title: say(title), body: (about ? `${said}: ${about}` : said).slice(0, LONGEST_BODY), sessionId });
+  }
+
   return {
     init(options: { getWindow: () => BrowserWindow | null; enabled: boolean }): void {
       getWindow = options.getWindow;
@@ -102,12 +111,10 @@ export function createNotifications({ Notification, icon, openOutside, now = Dat
       enabled = on;
     },
     notify,
-    turnComplete: (text: string, sessionId?: string) =>
-      notify('turn', { title: 'Agent Vantle finished', body: clipped(text, 160, 'Your task is done.'), sessionId }),
-    needsApproval: (text: string, sessionId?: string) =>
-      notify('approval', { title: 'Waiting for you', body: clipped(text, 160, 'The agent needs your approval to continue.'), sessionId }),
-    turnFailed: (text: string, sessionId?: string) =>
-      notify('error', { title: 'That turn failed', body: clipped(text, 160, 'The agent could not finish.'), sessionId }),
+    turnComplete: (text: string, sessionId?: string) => ofChat('turn', 'Agent Vantle finished', text.trim() || 'Your task is done.', sessionId),
+    needsApproval: (text: string, sessionId?: string, about?: string) =>
+      ofChat('approval', 'Waiting for you', text.trim() || 'The agent needs your approval to continue.', sessionId, about),
+    turnFailed: (text: string, sessionId?: string) => ofChat('error', 'That turn failed', text.trim() || 'The agent could not finish.', sessionId),
     usageWarning({ id, label, used, threshold = used >= 100 ? 100 : 80 }: UsageShare, url: string): boolean {
       const spent = used >= 100;
       // A plan with one allowance calls it just "Usage".

@@ -11,7 +11,7 @@ import {
 import type { Application, CatalogBasis, CatalogEdit, CatalogView, ChangeAnswer } from './account-setup';
 import { asked, type Bridge, type MembersOf, membersOf, type RequestOf } from './channel';
 import type { EngineEvent, ToolNeed } from './events';
-import { NATIVE_WORDS } from './native-words';
+import { NATIVE_TEXTS } from './native-words';
 import { bytes, fields, flag, listOf, maybeFlag, maybeNumber, maybeText, oneOf, record, textOf, untouched } from './reading';
 import type { Appearance, AppState } from './records';
 import { REMOTE_CHANNELS, type SignalMessage } from './remote';
@@ -191,7 +191,7 @@ const maybeId = maybeText(200);
 const path = textOf();
 const nativeWords = (value: unknown): Record<string, string> => {
   const given = record(value);
-  return Object.fromEntries(NATIVE_WORDS.flatMap((word) => (typeof given[word] === 'string' ? [[word, given[word].slice(0, 200)]] : [])));
+  return Object.fromEntries(NATIVE_TEXTS.flatMap((word) => (typeof given[word] === 'string' ? [[word, given[word].slice(0, 1000)]] : [])));
 };
 
 export const NO_UPDATE: UpdateState = {

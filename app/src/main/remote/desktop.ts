@@ -4,6 +4,8 @@ import type { BrowserWindow, Clipboard, DesktopCapturer, Notification, PowerMoni
 export interface Desktop {
   BrowserWindow: typeof BrowserWindow;
   Notification: typeof Notification;
+  /** In the window's language. */
+  say: (text: string) => string;
   clipboard: Clipboard;
   desktopCapturer: DesktopCapturer;
   powerMonitor: PowerMonitor;
@@ -16,10 +18,10 @@ export interface Desktop {
 export type Tell = (body: string) => void;
 
 /** Says it on the desktop, also to people who want no news of their tasks: this is about who uses their computer. */
-export function createTell({ Notification }: Pick<Desktop, 'Notification'>): Tell {
+export function createTell({ Notification, say }: Pick<Desktop, 'Notification' | 'say'>): Tell {
   return (body) => {
     try {
-      if (Notification.isSupported()) new Notification({ title: 'Agent Vantle', body }).show();
+      if (Notification.isSupported()) new Notification({ title: 'Agent Vantle', body: say(body) }).show();
     } catch {
       // The bar on the screen says it too.
     }

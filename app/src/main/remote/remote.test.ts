@@ -134,6 +134,7 @@ beforeEach(async () => {
         ],
       },
       powerMonitor: power,
+      say: (text: string) => text,
       powerSaveBlocker: { start: () => held.add(++blockers) && blockers, stop: (id: number) => held.delete(id) },
       screen: { getPrimaryDisplay: () => ({ workArea: { x: 0, y: 0, width: 1000, height: 800 } }) },
       session: { fromPartition: () => ({ setPermissionCheckHandler: () => {}, setPermissionRequestHandler: () => {} }) },

@@ -39,7 +39,7 @@ export function forwardEvents(host: EventSource, { push, notifications, report }
       }
       case 'approval.requested': {
         const { title, resources } = event.data;
-        notifications.needsApproval(resources[0] ? `${title}: ${resources[0]}` : title, sessionId);
+        notifications.needsApproval(title, sessionId, resources[0]);
         break;
       }
       case 'question.requested':

@@ -1,9 +1,9 @@
 /** The agent's requests for leave. */
-import type { Approval } from '@agent-vantle/contract';
+import type { Approval, NativeText } from '@agent-vantle/contract';
 import { withoutStore } from '../../../documents/edited-copy';
 import { count, type Fields, fields, ID, list, PATH, str } from './values';
 
-const APPROVAL_TITLES: Record<string, string> = {
+const APPROVAL_TITLES: Record<string, NativeText> = {
   shell: 'Run a command',
   bash: 'Run a command',
   edit: 'Edit files',

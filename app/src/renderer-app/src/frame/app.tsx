@@ -1,11 +1,12 @@
 /** The root view: which screen shows, and everything that lies over it. */
-import { NATIVE_WORDS } from '@agent-vantle/contract';
+import { NATIVE_WORDS, RELAY_SENTENCES } from '@agent-vantle/contract';
 import { keepClicks, keepFocus, returnFocus, Toast, UiStringsProvider } from '@agent-vantle/ui';
 import { lazy, type RefObject, Suspense, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { host } from '../bridge';
 import { ChatLayout } from '../chat';
 import { detectLanguage, isTranslated, setLanguage, t, uiStrings, useLanguage } from '../i18n';
 import { SettingsView } from '../settings';
+import { gatewayErrorText } from '../step-words';
 import { getState, setState, type Theme, useStore } from '../store';
 import { DesignView } from '../styles-screen';
 import { ErrorBoundary } from './error-boundary';
@@ -65,7 +66,8 @@ export function App() {
   }, [ready]);
   useEffect(() => {
     // The catalogs are this page's alone.
-    const words = NATIVE_WORDS.filter(isTranslated).map((word) => [word, t(word)]);
+    const refusals = language === 'en' ? [] : Object.values(RELAY_SENTENCES).map((sentence) => [sentence, gatewayErrorText(sentence)]);
+    const words = [...refusals, ...NATIVE_WORDS.filter(isTranslated).map((word) => [word, t(word)])];
     host()
       .nativeWords(Object.fromEntries(words))
       .catch(() => undefined); // they stay as they were

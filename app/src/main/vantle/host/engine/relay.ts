@@ -1,13 +1,13 @@
 /** Starts the model relay with what only the host knows: the signed-in account, the chats' plans, the client's name. */
 import { join } from 'node:path';
-import type { AccountAction } from '@agent-vantle/contract';
+import type { AccountAction, NativeText } from '@agent-vantle/contract';
 import type { Events } from '../events';
 import type { RelayHandle, TaskRecord } from '../options';
 import type { HostState } from '../state';
 
 const HOUR = 3_600_000;
 
-const ACCOUNT_MESSAGES: Record<string, string> = {
+const ACCOUNT_MESSAGES: Record<string, NativeText> = {
   weekly_quota_exceeded: 'Your allowance for this period is used up. Top up or upgrade to keep going.',
   trial_quota_exceeded: 'Your free trial allowance is used up. Choose a plan to keep going.',
   boost_monthly_quota_exceeded: 'Your Vantle Boost allowance for this month is used up. Top up or switch model.',
