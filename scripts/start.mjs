@@ -19,7 +19,9 @@ async function main() {
     mkdirSync(home, { recursive: true, mode: 0o700 });
     accessSync(home, constants.W_OK);
   } catch (error) {
-    throw new Error(`Agent Vantle can't write to its folder ${home} (${error.code}). Make that folder writable, or name another one in AV_HOME.`);
+    throw new Error(
+      `Agent Vantle can't write to its folder ${home} (${error.code}). Make room there or make that folder writable, or name another one in AV_HOME.`,
+    );
   }
   const data = join(home, 'service');
   const ended = (child) =>

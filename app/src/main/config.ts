@@ -38,7 +38,7 @@ export function homeProblem(home: string): string | null {
     return null;
   } catch (error) {
     const { code = 'unknown' } = error as NodeJS.ErrnoException;
-    return `Agent Vantle can't write to its folder ${home} (${code}). Make that folder writable, or name another one in the environment variable AV_HOME.`;
+    return `Agent Vantle can't write to its folder ${home} (${code}). Make room there or make that folder writable, or name another one in the environment variable AV_HOME.`;
   }
 }
 

@@ -170,8 +170,12 @@ describe('a running page', () => {
     await act(async () => setState({ activeId: 'ses_other' }));
     await act(async () => openPreview({ directory: '/p', path: '/p/index.html', name: 'index.html', app: true }));
     expect(screen.queryByRole('textbox')).toBeNull();
-    await act(async () => setState({ activeId: null }));
-    fireEvent.keyDown(await screen.findByRole('textbox'), { key: 'Enter' });
+    // What earlier tests sent may still open its chat.
+    await waitFor(async () => {
+      await act(async () => setState({ activeId: null }));
+      expect(screen.getByRole('textbox')).toBeTruthy();
+    });
+    fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' });
     await press('Send 1 change to the chat');
     expect(getState().draft?.text.split('\n').slice(0, 2)).toEqual(['Changes to index.html, from the preview (Desktop):', '1. `h1#title` ("Hello"): Smaller']);
   });
