@@ -73,9 +73,12 @@ describe('a chat', () => {
     await bench.event('turn.interrupted', ({ sessionId }) => sessionId === chat, from);
     bench.hush();
 
-    bench.say(shell('sleep 30'));
+    // The stopped turn's request may still be on its way to the model.
+    const toSleep = ({ messages }: { messages: unknown[] }) => (JSON.stringify(messages.at(-1)).includes('Sleep') ? shell('sleep 30') : { text: 'Late.' });
+    bench.say(toSleep, toSleep);
     await host.sessions.promptAsync(chat, { text: 'Sleep' });
     await bench.event('turn.part', ({ data }) => data.part.kind === 'tool' && data.part.status === 'running', from);
+    bench.hush();
     await host.sessions.remove(chat);
     await bench.event('session.deleted', ({ sessionId }) => sessionId === chat, from);
     expect(host.busyCount()).toBe(0);
