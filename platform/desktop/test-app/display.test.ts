@@ -192,8 +192,7 @@ it.each([
     const letters = { W: 25, T: 28, N: 57, H: 43, J: 44 };
     for (const letter of Object.values(letters)) hand.type(CONTROL, letter);
     hand.type(SHIFT, ESCAPE);
-    // A page that keeps its keys to itself keeps this one too, as in a browser.
-    if (!script) hand.type(CONTROL, SHIFT, 54);
+    hand.type(CONTROL, SHIFT, 54);
     hand.type(ALT, LEFT);
     hand.click(500, 400, 8);
     hand.type(F5);
