@@ -66,7 +66,7 @@ test('every kind is written under a free name, and what an answer lacks is said'
   const documents = createDocuments({ program: join(app, 'build/servers/documents.mjs') });
   const folder = mkdtempSync(join(tmpdir(), 'av-answer-'));
   const make = (kind: string, text = '# Plan\n\nGo.\n\n| a |\n|-|\n| 1 |') => createFromAnswer(documents, folder, text, kind, 'Plan');
-  const made = [await make('docx'), await make('docx'), await make('pdf'), await make('xlsx'), await make('pptx')];
+  const made = [...(await Promise.all([make('docx'), make('docx')])), await make('pdf'), await make('xlsx'), await make('pptx')];
   expect(made.map(({ path }) => basename(path))).toEqual(['Plan.docx', 'Plan (2).docx', 'Plan.pdf', 'Plan.xlsx', 'Plan.pptx']);
   expect(made.every(({ size }) => size > 500)).toBe(true);
   // Whatever is the matter with a picture, the rest is saved.

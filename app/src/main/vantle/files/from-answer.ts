@@ -119,6 +119,9 @@ export function safeStem(blocks: DocumentBlock[], title: string): string {
   return name || 'Agent Vantle';
 }
 
+/** Files that are being written, which nobody else finds yet. */
+const underWay = new Set<string>();
+
 export async function createFromAnswer(documents: Documents, folder: string, answer: string, kindGiven: string, title: string) {
   const kind = KINDS.find((known) => known === kindGiven);
   if (!kind) throw new Error('Choose a Word document, a PDF, a spreadsheet or a presentation.');
@@ -134,10 +137,15 @@ export async function createFromAnswer(documents: Documents, folder: string, ans
   const output = join(folder, 'output');
   const path = join(
     output,
-    freeName(`${stem}.${kind}`, (name) => existsSync(join(output, name))),
+    freeName(`${stem}.${kind}`, (name) => underWay.has(join(output, name)) || existsSync(join(output, name))),
   );
-  if (kind === 'xlsx') await documents.create(kind, path, { sheets }, folder);
-  else if (kind === 'pptx') await documents.create(kind, path, { title: stem, slides: slides.map(written) }, folder);
-  else await documents.create(kind, path, blocks.length > 0 ? { blocks } : { markdown }, folder);
+  underWay.add(path);
+  try {
+    if (kind === 'xlsx') await documents.create(kind, path, { sheets }, folder);
+    else if (kind === 'pptx') await documents.create(kind, path, { title: stem, slides: slides.map(written) }, folder);
+    else await documents.create(kind, path, blocks.length > 0 ? { blocks } : { markdown }, folder);
+  } finally {
+    underWay.delete(path);
+  }
   return { path, size: statSync(path).size };
 }
