@@ -106,6 +106,10 @@ describe('a skill from elsewhere', () => {
     rmSync(join(folder, 'tides', 'scripts', 'tide.png'));
     await expect(importSkill('tides/SKILL.md', folder)).rejects.toThrow('uses files of its own (scripts)');
     await expect(importSkill('secret.txt', folder)).rejects.toThrow('no SKILL.md');
+    const whole = `For tides. ${'Also for the moon. '.repeat(20)}Never for rain.`;
+    mkdirSync(join(folder, 'moon'));
+    writeFileSync(join(folder, 'moon', 'SKILL.md'), text.replace('For tides', whole));
+    expect((await importSkill('moon', folder)).instructions).toBe(`${whole}\n\nRun scripts/read.py`);
     const pages = (listing: string) => async (address: string) => ({ address, title: '', text: address.includes('api.github.com') ? listing : text });
     const link = 'https://github.com/a/tides';
     expect(await importSkill(link, folder, pages('[{"name":"SKILL.md"}]'))).not.toHaveProperty('warnings');

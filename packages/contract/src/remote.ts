@@ -55,6 +55,8 @@ export type RemoteAct = { type: 'stop'; sessionId: string } | { type: 'approval'
 
 /** The windows' requests. Each kind of window is answered only what is meant for it. */
 export const REMOTE_CHANNELS = {
+  /** Its texts, in the language of the application's window. */
+  'remote:words': asked<() => Record<string, string>>()({ remote: 'words' }, [], {}),
   'remote:ice': asked<() => object[]>()({ remote: 'ice' }, [], []),
   'remote:send': asked<(message: SignalMessage) => boolean>()({ remote: 'send' }, [untouched], false),
   'remote:close': asked<() => boolean>()({ remote: 'close' }, [], true),

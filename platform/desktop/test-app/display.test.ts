@@ -192,8 +192,7 @@ it.each([
     const letters = { W: 25, T: 28, N: 57, H: 43, J: 44 };
     for (const letter of Object.values(letters)) hand.type(CONTROL, letter);
     hand.type(SHIFT, ESCAPE);
-    // A page that keeps its keys to itself keeps this one too, as in a browser.
-    if (!script) hand.type(CONTROL, SHIFT, 54);
+    hand.type(CONTROL, SHIFT, 54);
     hand.type(ALT, LEFT);
     hand.click(500, 400, 8);
     hand.type(F5);
@@ -210,6 +209,40 @@ it.each([
     server.closeAllConnections();
     server.close();
   }
+});
+
+it('hears no command of a browser in its menu, nor in a dialog', async () => {
+  const [ESCAPE, CONTROL, SHIFT, F10, W, C] = [9, 37, 50, 76, 25, 54];
+  await app.main(`
+    globalThis.closings = 0;
+    globalThis.onClose = (event) => { closings++; event.preventDefault() };
+    window.on('close', onClose);
+    Menu.setApplicationMenu(Menu.buildFromTemplate([{ label: 'File', submenu: [{ label: 'New' }] }]))`);
+  const hand = await createHand((await windowNamed('Test page'))!);
+  const menus = () => app.page(`return document.documentElement.matches(':has(> [data-theme])')`);
+  await expect
+    .poll(() => {
+      hand.click(500, 400);
+      return app.page('return document.hasFocus()');
+    })
+    .toBe(true);
+  hand.type(F10);
+  await expect.poll(menus).toBe(true);
+  hand.type(CONTROL, W);
+  hand.type(SHIFT, ESCAPE);
+  await expect.poll(menus).toBe(false);
+
+  await app.main(
+    `Menu.setApplicationMenu(null); globalThis.asked = dialog.showMessageBox({ title: 'Question', message: 'Go on?', buttons: ['Yes', 'No'], cancelId: 1 }); 0`,
+  );
+  await expect.poll(() => windowNamed('Question')).toBeDefined();
+  const inDialog = await createHand((await windowNamed('Question'))!);
+  inDialog.type(CONTROL, SHIFT, C);
+  inDialog.type(ESCAPE);
+  expect(await app.main('return (await asked).response')).toBe(1);
+  const titles = (await windows()).map(({ title }) => title);
+  expect(titles.filter((title) => /^(DevTools|Task Manager)/.test(title))).toEqual([]);
+  expect(await app.main(`window.off('close', onClose); return closings`)).toBe(0);
 });
 
 it('keeps its title, and asks the application before it closes', async () => {

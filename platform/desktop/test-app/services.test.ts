@@ -194,7 +194,9 @@ describe('picker', () => {
 
   it('offers only the wanted kinds of file', async () => {
     const { page, answer } = await ask(`showOpenDialog(window, { defaultPath: ${projects()}, filters: [{ name: 'Text', extensions: ['md'] }] })`);
-    await page.getByRole('option', { name: 'plan.md' }).dblclick();
+    // Its window may be gone before the click is answered.
+    const chosen = page.getByRole('option', { name: 'plan.md' }).dblclick();
+    chosen.catch(() => undefined);
     expect(await answer).toEqual({ canceled: false, filePaths: [join(folder, 'Projects/plan.md')] });
   });
 

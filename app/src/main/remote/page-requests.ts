@@ -1,5 +1,6 @@
 /** What the remote-access windows may ask. Each kind of window is answered only what is meant for it; rights are those of this moment. */
 import { basename } from 'node:path';
+import { REMOTE_WORDS } from '@agent-vantle/contract';
 import type { WebContents } from 'electron';
 import type { Requests } from '../requests';
 import type { Runtime } from '../vantle/runtime';
@@ -15,7 +16,7 @@ import type { Viewing } from './viewing';
 
 export interface PageRequestsOptions {
   requests: Pick<Requests, 'handle'>;
-  desktop: Pick<Desktop, 'clipboard' | 'desktopCapturer'>;
+  desktop: Pick<Desktop, 'clipboard' | 'desktopCapturer' | 'say'>;
   runtime: Pick<Runtime, 'host'>;
   service: Pick<RemoteService, 'iceServers' | 'send'>;
   settings: () => SettingsView;
@@ -31,6 +32,7 @@ export function installPageRequests(options: PageRequestsOptions): void {
   const { handle } = requests;
 
   // --- both kinds
+  handle('remote:words', () => Object.fromEntries(REMOTE_WORDS.map((word) => [word, desktop.say(word)])));
   handle('remote:ice', service.iceServers);
   handle('remote:send', async (message, page) => {
     const viewer = hosting.of(page);

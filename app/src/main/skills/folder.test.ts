@@ -215,13 +215,23 @@ describe('stopped in the middle', () => {
     }
   });
 
-  test('replacing a skill leaves the old one or the new one', async () => {
+  test('replacing a skill leaves the old one or the new one, and what the person wrote', async () => {
     put(base, 'own', 'the next version');
     const inspected = await open().inspect(join(base, 'own'));
     atEachStep(
-      () => put(root, 'own', 'mine'),
+      () => {
+        put(root, 'own', 'mine');
+        write(join(root, 'own', 'scripts', 'mine.sh'), 'mine');
+      },
       (skills) => skills.install(inspected, { replace: true }),
-      (step) => expect(body(root, 'own'), `step ${step}`).toMatch(/mine|the next version/),
+      (step) => {
+        expect(body(root, 'own'), `step ${step}`).toMatch(/mine|the next version/);
+        const all = { ...contents(root), ...contents(join(home, 'skills-replaced')) };
+        expect(
+          Object.keys(all).filter((file) => file.endsWith('mine.sh')),
+          `step ${step}`,
+        ).toHaveLength(1);
+      },
     );
     expect(body(root, 'own')).toContain('the next version');
   });

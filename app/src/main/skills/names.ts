@@ -3,11 +3,11 @@ import { randomUUID } from 'node:crypto';
 
 export const NAME_RE = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/;
 
-/** `new`: a copy being put in place; `old`: one being thrown away. */
-export type StagingKind = 'new' | 'old';
+/** `new`: a copy being put in place; `old`: one being thrown away; `kept`: one on its way to where it is kept. */
+export type StagingKind = 'new' | 'old' | 'kept';
 
 /** Only a real id marks a copy of ours: a person may well call a folder `report.new-style`. */
-const STAGED = /^(.+)\.(new|old)-([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})$/;
+const STAGED = /^(.+)\.(new|old|kept)-([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})$/;
 
 export function stagedName(entry: string): { name: string; kind: StagingKind; id: string } | null {
   const found = STAGED.exec(entry);

@@ -120,8 +120,8 @@ export function createShelf({ home, skillsHome, changes, now, pause }: ShelfOpti
   }
 
   /** Both copies carry one id while they change places: that is how an interrupted swap is known later. */
-  function swapDir(fresh: string, target: string, dispose: (old: string) => unknown = (old) => discard(old, basename(target))): boolean {
-    const old = stagingPath(target, 'old', stagedName(basename(fresh))?.id);
+  function swapDir(fresh: string, target: string, keep?: (old: string) => unknown): boolean {
+    const old = stagingPath(target, keep ? 'kept' : 'old', stagedName(basename(fresh))?.id);
     try {
       changes.rename(target, old);
     } catch {
@@ -137,7 +137,8 @@ export function createShelf({ home, skillsHome, changes, now, pause }: ShelfOpti
       if (!restored) setAside(old, basename(target));
       return false;
     }
-    dispose(old);
+    if (keep) keep(old);
+    else discard(old, basename(target));
     return true;
   }
 
@@ -161,12 +162,12 @@ export function createShelf({ home, skillsHome, changes, now, pause }: ShelfOpti
     }
   }
 
-  /** Puts back what a swap had taken out when the program was stopped. */
+  /** Puts back what a swap had taken out when the program was stopped, or keeps it where it was to go. */
   function finishSwaps(): void {
     const staged = namesIn(stagingHome());
     for (const entry of staged) {
       const { name, kind, id } = stagedName(entry) ?? {};
-      if (!name || kind !== 'old' || !staged.includes(stagingName(name, 'new', id))) continue;
+      if (!name || kind === 'new' || (kind === 'old' && !staged.includes(stagingName(name, 'new', id)))) continue;
       const old = join(stagingHome(), entry);
       if (present(live(name))) setAside(old, name);
       else changes.rename(old, live(name));

@@ -1,3 +1,6 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { REMOTE_WORDS } from '@agent-vantle/contract';
 import { describe, expect, test } from 'vitest';
 import { type FileChannel, receiveFile } from './host/receive-file';
 import { CHUNK } from './protocol';
@@ -5,6 +8,21 @@ import { createInputQueue, placeOn, wheelEvents } from './view/input';
 import { sendFile } from './view/send-file';
 
 const settle = () => new Promise((resolve) => setTimeout(resolve, 0));
+
+test('all that the pages say has words in other languages', () => {
+  const said = ['host', 'view'].flatMap((folder) => {
+    const files = readdirSync(join(import.meta.dirname, folder)).map((file) => readFileSync(join(import.meta.dirname, folder, file), 'utf8'));
+    const [page, ...scripts] = files.filter((text) => !/^body/.test(text)).sort((a, b) => Number(b.startsWith('<!')) - Number(a.startsWith('<!')));
+    const written = [...page!.replace(/<title>.*/, '').matchAll(/>([^<>\n]+)<|(?:aria-label|title)="([^"]+)"/g)].map(([, text, spoken]) => text ?? spoken!);
+    // A sentence, or whatever is handed to the lookup.
+    const sentences = [...scripts.join('\n').matchAll(/\bt\('([^']+)'|'((?:[A-Z]|\{name\})[^'\n]* [^'\n]*[^' ])'/g)].map(([, looked, text]) => looked ?? text!);
+    expect(Math.min(written.length, sentences.length)).toBeGreaterThan(1);
+    return [...written, ...sentences];
+  });
+  // The name of a computer stands there later, and the last two are for programs.
+  const others = ['Computer', 'The transfer has ended.', 'There was no answer.'];
+  expect([...new Set(said)].filter((text) => !(REMOTE_WORDS as readonly string[]).includes(text)).sort()).toEqual(others);
+});
 
 describe('input', () => {
   const box = { left: 0, top: 0, width: 1000, height: 1000 };

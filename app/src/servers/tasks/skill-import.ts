@@ -6,6 +6,8 @@ import { readWebPage } from '../web/page-reader';
 
 const SKILL_FILE = /^skill\.md$/i;
 const LONGEST = 16_384;
+/** Of what a saved skill says about when to use it. */
+const LONGEST_DESCRIPTION = 240;
 const MOST_FILES = 500;
 
 export interface ImportedSkill {
@@ -123,7 +125,9 @@ export async function importSkill(from: string, folder: string, fetch = readWebP
   const { text, warnings, folder: own } = address ? await fromGitHub(address, fetch) : await fromDisk(resolve(folder, from));
   const about = parse(text);
   if (!about?.name) throw new Error('That file is no skill: it has no block with a name and a description at its top.');
-  const instructions = text.replace(/^\uFEFF?---[\s\S]*?\r?\n---[ \t]*(?:\r?\n|$)/, '').trim();
+  const body = text.replace(/^\uFEFF?---[\s\S]*?\r?\n---[ \t]*(?:\r?\n|$)/, '').trim();
+  // What would be cut off when the skill is saved stands in its instructions as well.
+  const instructions = about.description.length > LONGEST_DESCRIPTION ? `${about.description}\n\n${body}` : body;
   if (instructions.length > LONGEST) throw new Error('The instructions are longer than 16,384 characters. Offer a shorter version with skill_propose.');
   const found = [...new Set([...warnings, ...risksOf(text)])];
   return {

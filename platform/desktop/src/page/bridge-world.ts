@@ -3,6 +3,7 @@
 import { createJoiner, cut } from '../pieces';
 import { decode, encode } from '../values';
 import { isBlank } from './blank';
+import { isTaskManager, reachesBrowser } from './browser-keys';
 import { createCrossing } from './crossing';
 import { addLastListener } from './last-word';
 import type { CaptureWish, FromPage, KeyPress, ToPage } from './notes';
@@ -25,14 +26,6 @@ const CALL_MS = 50;
 
 /** An answer may come when its page has been loaded anew; it must not fit a question of the next one. */
 const firstId = () => Math.floor(Math.random() * 2 ** 48);
-
-/** With Control these edit text; anything else would reach a command of the browser. */
-const EDITING = /^(Key[ACVXYZ]|Arrow.*|Home|End|Backspace|Delete|Insert|Enter|Tab)$/;
-/** With Shift as well, Control+C and Control+Delete are the browser's. */
-const EDITING_SHIFTED = /^(Key[VZ]|Arrow.*|Home|End|Backspace|Enter|Tab)$/;
-
-/** Opens the browser's list of processes. */
-const isTaskManager = ({ key, shiftKey }: KeyboardEvent) => shiftKey && key === 'Escape';
 
 function createChannels(post: (note: FromPage) => void) {
   const listeners = new Map<string, Listener[]>();
@@ -124,13 +117,6 @@ function watchLinks(post: (note: FromPage) => void) {
 }
 
 const isCommand = (event: KeyboardEvent) => event.ctrlKey || event.metaKey || event.altKey || /^F\d+$/.test(event.key) || isTaskManager(event);
-
-/** Would go on to the browser's own commands. Alt alone writes characters on many keyboards, but with an arrow it would go through the history. */
-function reachesBrowser(event: KeyboardEvent): boolean {
-  const { key, code, ctrlKey, metaKey, shiftKey } = event;
-  if (ctrlKey || metaKey) return !(shiftKey ? EDITING_SHIFTED : EDITING).test(code);
-  return /^F\d+$/.test(key) || /^Arrow(Left|Right)$/.test(code) || isTaskManager(event);
-}
 
 /** Keys that the page left alone go to the application's menu instead of the browser's own commands. */
 function watchKeys(press: (keys: KeyPress) => void) {

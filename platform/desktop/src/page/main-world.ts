@@ -1,5 +1,6 @@
 // Runs in the page's own world before any of its scripts: holds the objects that the bridge script exposes, and puts
 // the window's rules (new windows, microphone and screen, dropped files) in front of the browser's own.
+import { reachesBrowser } from './browser-keys';
 import { createCrossing } from './crossing';
 import { addLastListener } from './last-word';
 import type { CaptureWish } from './notes';
@@ -58,6 +59,17 @@ function guardCapture(layer: () => Layer | undefined) {
   for (const [name, value] of Object.entries(guarded)) Object.defineProperty(MediaDevices.prototype, name, { value, enumerable: true });
 }
 
+/** A key that a page keeps to itself is kept from the browser too: this layer hears no more of it, and could not hold back what it does there. */
+function keepStoppedKeys() {
+  for (const name of ['stopPropagation', 'stopImmediatePropagation'] as const) {
+    const stop = Event.prototype[name];
+    Event.prototype[name] = function (this: Event) {
+      if (this.type === 'keydown' && this instanceof KeyboardEvent && reachesBrowser(this)) this.preventDefault();
+      stop.call(this);
+    };
+  }
+}
+
 /** A file's path is known to the browser only, which answers later; the event waits for it, so that the bridge can answer at once. */
 function holdFileEvents(paths: WeakMap<File, string>, layer: () => Layer | undefined) {
   const released = new WeakSet<Event>();
@@ -113,6 +125,7 @@ function holdFileEvents(paths: WeakMap<File, string>, layer: () => Layer | undef
 export function start(mine: string, theirs: string): void {
   let layer: Layer | undefined;
   guardCapture(() => layer);
+  keepStoppedKeys();
   if (window.top !== window) return;
 
   const paths = new WeakMap<File, string>();

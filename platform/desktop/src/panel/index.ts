@@ -1,5 +1,6 @@
 // The page of the layer's own dialog windows. It has no address and no network, only the binding to the main process.
 import font from '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2';
+import { reachesBrowser } from '../page/browser-keys';
 import colors from './colors.css';
 import { showMessage } from './message-box';
 import type { Answer, PanelHost, PanelSettings } from './notes';
@@ -19,10 +20,7 @@ export function answer(id: number, reply: Answer<never>): void {
 /** A browser's own commands have no place in a dialog; editing keys stay. */
 function quietBrowser() {
   const editable = (event: Event) => event.target instanceof HTMLInputElement;
-  window.addEventListener('keydown', (event) => {
-    const command = event.ctrlKey || event.metaKey;
-    if (/^F\d+$/.test(event.key) || (command && !/^(Key[ACVXYZ]|Arrow.*|Home|End|Backspace|Delete)$/.test(event.code))) event.preventDefault();
-  });
+  window.addEventListener('keydown', (event) => reachesBrowser(event) && event.preventDefault());
   window.addEventListener('contextmenu', (event) => !editable(event) && event.preventDefault());
   for (const name of ['dragover', 'drop']) window.addEventListener(name, (event) => event.preventDefault());
 }

@@ -58,9 +58,10 @@ export function choose(menu: MenuEntry[], theme: string | undefined): Promise<st
       const items = [...dialog.querySelectorAll<HTMLButtonElement>('button:enabled')];
       const at = items.indexOf(tree.activeElement as HTMLButtonElement);
       const next = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: -1 }[event.key];
-      if (event.key === 'F10') dialog.close();
+      if (event.key === 'F10' || event.key === 'Escape') dialog.close();
       else if (next !== undefined) items.at(next % items.length)?.focus();
-      else return;
+      // Any other key could be a command of the browser, such as the one that closes the window.
+      else if (['Enter', 'Tab', ' '].includes(event.key)) return;
       event.preventDefault();
     });
     dialog.addEventListener('click', (event) => event.target === dialog && dialog.close());

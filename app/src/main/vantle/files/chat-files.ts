@@ -2,7 +2,7 @@
 
 import { existsSync, mkdirSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, isAbsolute, join, relative, resolve } from 'node:path';
+import { isAbsolute, join, relative, resolve } from 'node:path';
 import { suggestedFolderName } from '@agent-vantle/contract';
 import { endsIn, RESULTS } from '@agent-vantle/contract/file-kinds';
 import { inside } from '../../../base/inside';
@@ -43,18 +43,18 @@ export interface ChatFilesOptions {
 export type ChatFiles = ReturnType<typeof createChatFiles>;
 
 export function createChatFiles({ connectedFolders, lastFolder }: ChatFilesOptions) {
-  /** Base name in lower case to the file last attached under it. */
-  const attached = new Map<string, string>();
+  /** The last one comes first. */
+  let attached: string[] = [];
 
   function rememberAttachment(path: string): void {
-    const key = basename(path).toLowerCase();
-    attached.delete(key);
-    attached.set(key, path);
-    if (attached.size > MAX_REMEMBERED) attached.delete(attached.keys().next().value as string);
+    attached = [path, ...attached.filter((known) => known !== path)].slice(0, MAX_REMEMBERED);
   }
 
-  function attachment(name: string): string | null {
-    const path = attached.get((withoutScheme(name).split(/[\\/]/).pop() ?? '').toLowerCase());
+  /** That very file, or else the last one that was attached under its name. */
+  function attachment(given: string): string | null {
+    const name = withoutScheme(given);
+    const last = (path: string) => path.split(/[\\/]/).pop()!.toLowerCase();
+    const path = attached.includes(name) ? name : attached.find((known) => last(known) === last(name));
     return path && isFile(path) ? path : null;
   }
 

@@ -47,6 +47,9 @@ describe('a name in a chat', () => {
     for (const name of [outside, 'link.txt', '../outside/secret.txt']) expect(() => files.projectFile(project, name)).toThrow(/no longer exists|outside/);
     files.rememberAttachment(outside);
     expect(files.projectFile(project, 'secret.txt')).toBe(outside);
+    const other = put('other/secret.txt');
+    files.rememberAttachment(other);
+    expect([outside, other, 'secret.txt'].map((name) => files.projectFile(project, name))).toEqual([outside, other, other]);
   });
 
   test('that is a full path means that very file, not one of its name in the project', () => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -66,11 +66,16 @@ test('every kind is written under a free name, and what an answer lacks is said'
   const documents = createDocuments({ program: join(app, 'build/servers/documents.mjs') });
   const folder = mkdtempSync(join(tmpdir(), 'av-answer-'));
   const make = (kind: string, text = '# Plan\n\nGo.\n\n| a |\n|-|\n| 1 |') => createFromAnswer(documents, folder, text, kind, 'Plan');
-  const made = [await make('docx'), await make('docx'), await make('pdf'), await make('xlsx'), await make('pptx')];
+  const made = [...(await Promise.all([make('docx'), make('docx')])), await make('pdf'), await make('xlsx'), await make('pptx')];
   expect(made.map(({ path }) => basename(path))).toEqual(['Plan.docx', 'Plan (2).docx', 'Plan.pdf', 'Plan.xlsx', 'Plan.pptx']);
   expect(made.every(({ size }) => size > 500)).toBe(true);
-  const withPicture = await make('docx', 'See\n\n![The chart](https://example.com/a.png)');
-  expect(await documents.extract('a.docx', readFileSync(withPicture.path))).toContain('The chart');
+  // Whatever is the matter with a picture, the rest is saved.
+  const elsewhere = mkdtempSync(join(tmpdir(), 'av-answer-'));
+  for (const place of [folder, elsewhere]) writeFileSync(join(place, 'empty.png'), '');
+  for (const picture of ['https://example.com/a.png', 'empty.png', join(elsewhere, 'empty.png'), '.']) {
+    const withPicture = await make('docx', `See\n\n![The chart](${picture})`);
+    expect(await documents.extract('a.docx', readFileSync(withPicture.path)), picture).toContain('The chart');
+  }
   await expect(make('xlsx', 'No table.')).rejects.toThrow('This answer has no table to put in a spreadsheet.');
   await expect(make('txt')).rejects.toThrow('Choose a Word document');
 });

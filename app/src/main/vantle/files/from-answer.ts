@@ -1,6 +1,6 @@
 /** Keeps an answer of the agent as a document, PDF, spreadsheet or presentation in the project's `output` folder. */
 import { existsSync, statSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { numberOf, readsBack } from '@agent-vantle/contract/figures';
 import { freeName } from '../../../base/free-name';
 import { asWritten, type DocumentBlock, fromMarkdown, unstyled } from '../../../documents/blocks';
@@ -108,13 +108,6 @@ const written = ({ title, bullets, table }: ReturnType<typeof slidesFromBlocks>[
   ...(table && { table: table.map((row) => row.map(asWritten)) }),
 });
 
-/** A picture that isn't in the project, such as one on the web, is named by its words: one that can't be read would keep the whole answer from being saved. */
-function readable(block: DocumentBlock, folder: string): DocumentBlock {
-  if (block.type !== 'image' || existsSync(resolve(folder, block.path))) return block;
-  const words = block.caption ?? asWritten(block.path);
-  return { type: 'paragraph', text: /^https?:/.test(block.path) ? `[${words}](<${block.path}>)` : words };
-}
-
 export function safeStem(blocks: DocumentBlock[], title: string): string {
   const heading = blocks.find((block) => block.type === 'heading');
   const name = (heading?.type === 'heading' ? heading.text : title)
@@ -125,6 +118,9 @@ export function safeStem(blocks: DocumentBlock[], title: string): string {
     .replace(/[. ]+$/, '');
   return name || 'Agent Vantle';
 }
+
+/** Files that are being written, which nobody else finds yet. */
+const underWay = new Set<string>();
 
 export async function createFromAnswer(documents: Documents, folder: string, answer: string, kindGiven: string, title: string) {
   const kind = KINDS.find((known) => known === kindGiven);
@@ -141,10 +137,15 @@ export async function createFromAnswer(documents: Documents, folder: string, ans
   const output = join(folder, 'output');
   const path = join(
     output,
-    freeName(`${stem}.${kind}`, (name) => existsSync(join(output, name))),
+    freeName(`${stem}.${kind}`, (name) => underWay.has(join(output, name)) || existsSync(join(output, name))),
   );
-  if (kind === 'xlsx') await documents.create(kind, path, { sheets }, folder);
-  else if (kind === 'pptx') await documents.create(kind, path, { title: stem, slides: slides.map(written) }, folder);
-  else await documents.create(kind, path, blocks.length > 0 ? { blocks: blocks.map((block) => readable(block, folder)) } : { markdown }, folder);
+  underWay.add(path);
+  try {
+    if (kind === 'xlsx') await documents.create(kind, path, { sheets }, folder);
+    else if (kind === 'pptx') await documents.create(kind, path, { title: stem, slides: slides.map(written) }, folder);
+    else await documents.create(kind, path, blocks.length > 0 ? { blocks } : { markdown }, folder);
+  } finally {
+    underWay.delete(path);
+  }
   return { path, size: statSync(path).size };
 }

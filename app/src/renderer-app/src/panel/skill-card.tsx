@@ -7,6 +7,7 @@ import { hostErrorText } from '../host-errors';
 import { t } from '../i18n';
 
 const LONGEST_DESCRIPTION = 240;
+const LONGEST_INSTRUCTIONS = 16_384;
 
 export interface ProposedSkill {
   name: string;
@@ -107,6 +108,7 @@ export function SkillCard({ skill }: { skill: ProposedSkill }) {
               className="av-input"
               dir="auto"
               rows={12}
+              maxLength={LONGEST_INSTRUCTIONS}
               spellCheck={false}
               value={instructions}
               onChange={({ target }) => edit({ instructions: target.value })}

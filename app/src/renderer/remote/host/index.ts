@@ -1,6 +1,6 @@
 /** The bar on a computer that is being watched: it shows who watches, sends the screen, and speaks for the viewer with the main process. */
 import type { InputEvent, RemoteAct, RemoteCaps, SignalMessage } from '@agent-vantle/contract';
-import { openPage, part, query } from '../page';
+import { openPage, part, query, t } from '../page';
 import { addCandidate, FILE_CHANNELS, type FromHost, heard, speakOn } from '../protocol';
 import { receiveFile } from './receive-file';
 
@@ -18,15 +18,14 @@ const show = (text: string) => {
   status.title = text;
 };
 /** Where there is too little room the name is cut, never what its bearer does here. */
-function showPeer(does: string): void {
-  const name = document.createElement('bdi');
-  name.textContent = peerName;
-  const rest = document.createElement('span');
-  rest.textContent = ` ${does}`;
-  status.replaceChildren(name, rest);
-  status.title = `${peerName} ${does}`;
+function showPeer(sentence: string): void {
+  const parts = t(sentence, { name: '\n' }).split('\n');
+  const [before, after] = parts.map((text) => Object.assign(document.createElement('span'), { textContent: text }));
+  const name = Object.assign(document.createElement('bdi'), { textContent: peerName });
+  status.replaceChildren(before!, name, after!);
+  status.title = parts.join(peerName);
 }
-const showViewing = () => showPeer(`is viewing${caps.control ? ' and controlling' : ''} this screen`);
+const showViewing = () => showPeer(caps.control ? '{name} is viewing and controlling this screen' : '{name} is viewing this screen');
 
 let peer: RTCPeerConnection | null = null;
 let control: RTCDataChannel | null = null;
@@ -57,7 +56,7 @@ async function end(tell: boolean): Promise<void> {
 async function giveUp(text: string, reason: string, afterMs: number): Promise<void> {
   if (ended) return;
   hangUp();
-  show(text);
+  show(t(text));
   setTimeout(() => void end(false), afterMs);
   await avRemote.send({ kind: 'bye', reason }).catch(() => false);
 }
@@ -201,11 +200,12 @@ async function start(): Promise<void> {
   const held = [...pending, ...(early ?? [])];
   early = null;
   for (const message of held) await signal(message);
-  if (connection.connectionState !== 'connected') showPeer('is connecting to this screen');
+  if (connection.connectionState !== 'connected') showPeer('{name} is connecting to this screen');
   setTimeout(() => !wasConnected && void end(true), CONNECTING_MS);
   keepTelling();
 }
 
-openPage();
 part('disconnect').addEventListener('click', () => void end(true));
-start().catch(() => giveUp('The screen could not be shared.', 'The screen could not be shared.', 5000));
+openPage()
+  .then(start)
+  .catch(() => giveUp('The screen could not be shared.', 'The screen could not be shared.', 5000));

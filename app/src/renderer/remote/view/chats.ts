@@ -1,5 +1,6 @@
 /** The other computer's chats beside its picture. Everything it says is shown as plain text. */
 import type { RemoteApproval, RemoteChatRow } from '@agent-vantle/contract';
+import { t } from '../page';
 import type { FromViewer } from '../protocol';
 
 const UNSEEN_MS = 500;
@@ -33,7 +34,7 @@ function approvalCard({ title, detail, sessionId, requestId }: RemoteApproval, p
   const name = element('p', 'approval-title', title);
   name.dir = 'auto';
   const about = { name: title, id: requestId };
-  const choices = element('div', 'choices', button('Allow', about, decide('once'), true), button('Deny', about, decide('reject')));
+  const choices = element('div', 'choices', button(t('Allow'), about, decide('once'), true), button(t('Deny'), about, decide('reject')));
   // What is pressed at once was aimed at whatever stood there before.
   const since = performance.now();
   choices.addEventListener('click', (event) => performance.now() - since < UNSEEN_MS && event.stopPropagation(), { capture: true });
@@ -44,9 +45,9 @@ function chat({ id, title, busy, approvals }: RemoteChatRow, post: Post): HTMLEl
   const name = element('span', 'chat-title', title);
   name.title = title;
   name.dir = 'auto';
-  const state = busy ? button('Stop', { name: title, id }, () => post({ type: 'stop', sessionId: id })) : element('span', 'done', 'Done');
+  const state = busy ? button(t('Stop'), { name: title, id }, () => post({ type: 'stop', sessionId: id })) : element('span', 'done', t('Done'));
   const row = element('li', 'chat', element('div', 'chat-head', name, state));
-  if (busy && !approvals.length) row.append(element('p', 'working', 'Working...'));
+  if (busy && !approvals.length) row.append(element('p', 'working', t('Working...')));
   row.append(...approvals.map((approval) => approvalCard(approval, post)));
   return row;
 }
@@ -72,16 +73,16 @@ export function createChatList(list: HTMLElement, post: Post) {
     const rows = readRows(given);
     const focused = list.contains(document.activeElement) ? document.activeElement?.id : null;
     const groups: [string, RemoteChatRow[]][] = [
-      ['Needs you', rows.filter(({ approvals }) => approvals.length)],
-      ['Running', rows.filter(({ approvals, busy }) => busy && !approvals.length)],
-      ['Recent', rows.filter(({ approvals, busy }) => !busy && !approvals.length)],
+      [t('Needs you'), rows.filter(({ approvals }) => approvals.length)],
+      [t('Running'), rows.filter(({ approvals, busy }) => busy && !approvals.length)],
+      [t('Recent'), rows.filter(({ approvals, busy }) => !busy && !approvals.length)],
     ];
     const sections = groups
       .filter(([, members]) => members.length)
       .map(([heading, members]) =>
         element('section', 'group', element('h2', 'heading', heading), element('ul', 'chats', ...members.map((row) => chat(row, post)))),
       );
-    list.replaceChildren(...(sections.length ? sections : [element('p', 'empty', 'No chats on this computer yet.')]));
+    list.replaceChildren(...(sections.length ? sections : [element('p', 'empty', t('No chats on this computer yet.'))]));
     if (focused) document.getElementById(focused)?.focus();
   };
 }

@@ -1,6 +1,6 @@
 /** The window that shows another computer of the account: its screen, its chats and, when it allows that, a hand on it. */
 import type { SignalMessage } from '@agent-vantle/contract';
-import { openPage, part, query } from '../page';
+import { openPage, part, query, t } from '../page';
 import { addCandidate, CONTROL_CHANNEL, type FromViewer, heard, speakOn } from '../protocol';
 import { createChatList } from './chats';
 import { createInputQueue, followInput } from './input';
@@ -58,12 +58,12 @@ function setControl(on: boolean): void {
   const was = controlling;
   controlling = on && canControl && !ended;
   controlButton.setAttribute('aria-pressed', String(controlling));
-  controlButton.textContent = controlling ? 'Stop control' : 'Control';
+  controlButton.textContent = t(controlling ? 'Stop control' : 'Control');
   stage.classList.toggle('is-controlled', controlling);
   if (controlling) {
     picture.tabIndex = 0;
     picture.focus();
-    note('Your mouse and keyboard now work on the other computer. Press Stop control to take them back.', CONTROL_NOTE_MS);
+    note(t('Your mouse and keyboard now work on the other computer. Press Stop control to take them back.'), CONTROL_NOTE_MS);
   } else if (was) input.releaseAll();
 }
 
@@ -75,7 +75,7 @@ async function end(tell: boolean, reason = ''): Promise<void> {
   peer?.close();
   picture.srcObject = null;
   for (const button of [controlButton, fileButton]) button.hidden = true;
-  showStatus(reason || 'Disconnected.');
+  showStatus(t(reason || 'Disconnected.', { name }));
   if (tell && !reason) await avRemote.close();
 }
 
@@ -83,7 +83,7 @@ function takeCaps(allowed: boolean, reason: unknown): void {
   canControl = allowed;
   for (const button of [controlButton, fileButton]) button.hidden = !allowed;
   if (!allowed) setControl(false);
-  if (!allowed && typeof reason === 'string' && reason) note(reason);
+  if (!allowed && typeof reason === 'string' && reason) note(t(reason));
 }
 
 function takeScreens(list: unknown[], current: unknown): void {
@@ -99,7 +99,7 @@ function hear(data: unknown): void {
   else if (message.type === 'caps') takeCaps(message.control === true, message.reason);
   else if (message.type === 'clip' && controlling && typeof message.text === 'string') void avRemote.viewClipboardSet(message.text);
   else if (message.type === 'locked')
-    showStatus(message.on === true ? 'The other computer is locked. Sign in on it to see its screen again; your chats stay available on the right.' : '');
+    showStatus(message.on === true ? t('The other computer is locked. Sign in on it to see its screen again; your chats stay available on the right.') : '');
   else if (message.type === 'screens' && Array.isArray(message.list)) takeScreens(message.list, message.current);
 }
 
@@ -128,7 +128,7 @@ function followConnection(connection: RTCPeerConnection): void {
   connection.onconnectionstatechange = () => {
     const { connectionState } = connection;
     if (connectionState === 'failed') void end(true, 'The connection failed. Check that both computers are online and try again.');
-    else if (connectionState === 'disconnected') showStatus('Connection lost, reconnecting...');
+    else if (connectionState === 'disconnected') showStatus(t('Connection lost, reconnecting...'));
     else if (connectionState === 'connected') showStatus('');
   };
 }
@@ -145,19 +145,19 @@ async function start(): Promise<void> {
   avRemote.onSignal((message) => void signal(message).catch(() => end(true, 'Could not start the connection.')));
   await connection.setLocalDescription(await connection.createOffer());
   const taken = await avRemote.send({ kind: 'offer', sdp: connection.localDescription!.sdp, name: query.get('self') || 'Computer' });
-  if (!answered && !ended) showStatus(taken ? `Waiting for ${name} to answer...` : `Could not reach ${name}.`);
-  setTimeout(() => !answered && void end(true, `${name} did not answer. Check that it is on and allows viewing.`), ANSWER_MS);
+  if (!answered && !ended) showStatus(t(taken ? 'Waiting for {name} to answer...' : 'Could not reach {name}.', { name }));
+  setTimeout(() => !answered && void end(true, '{name} did not answer. Check that it is on and allows viewing.'), ANSWER_MS);
 }
 
 async function sendFiles(files: File[]): Promise<void> {
   for (const file of files) {
     if (!canControl || !peer || ended) {
-      note('The other computer allows viewing only.');
+      note(t('The other computer allows viewing only.'));
       return;
     }
-    const outcome = await sendFile(peer, file, (percent) => note(`Sending ${file.name}: ${percent}%`, 0));
-    if (outcome === 'saved') note(`Sent ${file.name}. It is in Downloads, Agent Vantle remote, on the other computer.`);
-    else note(outcome === 'refused' ? `The other computer did not accept ${file.name}.` : `Could not send ${file.name}.`);
+    const outcome = await sendFile(peer, file, (percent) => note(t('Sending {name}: {percent}%', { name: file.name, percent }), 0));
+    if (outcome === 'saved') note(t('Sent {name}. It is in Downloads, Agent Vantle remote, on the other computer.', { name: file.name }));
+    else note(t(outcome === 'refused' ? 'The other computer did not accept {name}.' : 'Could not send {name}.', { name: file.name }));
   }
 }
 
@@ -175,7 +175,6 @@ function followDrops(): void {
   });
 }
 
-openPage();
 document.title = `${name} - Agent Vantle remote`;
 part('name').textContent = name;
 part('name').title = name;
@@ -191,7 +190,7 @@ filePicker.addEventListener('change', () => {
 chatsButton.addEventListener('click', () => {
   const panel = part('panel');
   panel.hidden = !panel.hidden;
-  chatsButton.textContent = panel.hidden ? 'Show chats' : 'Hide chats';
+  chatsButton.textContent = t(panel.hidden ? 'Show chats' : 'Hide chats');
   chatsButton.setAttribute('aria-pressed', String(!panel.hidden));
 });
 screenPicker.addEventListener('change', () => post({ type: 'screen', id: screenPicker.value }));
@@ -200,4 +199,6 @@ setInterval(async () => {
   const text = controlling ? await avRemote.viewClipboard().catch(() => null) : null;
   if (text && controlling) post({ type: 'clip', text });
 }, CLIPBOARD_MS);
-start().catch(() => end(true, 'Could not start the connection.'));
+openPage()
+  .then(start)
+  .catch(() => end(true, 'Could not start the connection.'));

@@ -728,8 +728,9 @@ export default {
     'لم يتمكن حاسوبك الآخر من رؤية جهاز Mac هذا: تسجيل الشاشة غير مسموح به بعد. افتح الإعدادات في Agent Vantle ثم الوصول عن بُعد واتبع الخطوات.',
   'Received {name} in Downloads, Agent Vantle remote.': 'وصل الملف {name} إلى التنزيلات، في المجلد Agent Vantle remote.',
   '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name} يشاهد هذه الشاشة ويتحكم بها. لإيقاف ذلك استخدم زر Disconnect أعلى الشاشة.',
-  '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.': '{name} يشاهد هذه الشاشة. لإيقاف ذلك استخدم زر Disconnect أعلى الشاشة.',
+    '{name} يشاهد هذه الشاشة ويتحكم بها. لإيقاف ذلك استخدم زر قطع الاتصال أعلى الشاشة.',
+  '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
+    '{name} يشاهد هذه الشاشة. لإيقاف ذلك استخدم زر قطع الاتصال أعلى الشاشة.',
   'Remote access was turned off from your account page.': 'أُوقف الوصول عن بُعد من صفحة حسابك.',
   'Restart engine': 'إعادة تشغيل المحرك',
   'Restart to update': 'إعادة التشغيل للتحديث',
@@ -1857,6 +1858,51 @@ export default {
   'Black plans of large machines, drawn in isometric lines with one colour for each system.':
     'مخططات سوداء لآلات كبيرة مرسومة بخطوط متساوية القياس ولون لكل نظام.',
 
+  // Seeing and controlling another computer
+  'Connecting...': 'جارٍ الاتصال...',
+  '{name} is viewing this screen': '{name} يشاهد هذه الشاشة',
+  '{name} is viewing and controlling this screen': '{name} يشاهد هذه الشاشة ويتحكم فيها',
+  '{name} is connecting to this screen': '{name} يتصل بهذه الشاشة',
+  'Screen recording is not allowed for Agent Vantle.': 'تسجيل الشاشة غير مسموح به لـ Agent Vantle.',
+  'The screen could not be shared.': 'تعذّرت مشاركة الشاشة.',
+  'That Mac does not allow screen recording yet. On the Mac, open Agent Vantle, Settings, Remote access and follow the steps there, then connect again.':
+    'جهاز Mac ذاك لا يسمح بتسجيل الشاشة بعد. افتح عليه الإعدادات في Agent Vantle ثم الوصول عن بُعد واتبع الخطوات، ثم اتصل مرة أخرى.',
+  'Screen of the other computer': 'شاشة الكمبيوتر الآخر',
+  'Drop to send to the other computer': 'أفلت الملف لإرساله إلى الكمبيوتر الآخر',
+  'Use your mouse and keyboard on the other computer': 'استخدام الفأرة ولوحة المفاتيح على الكمبيوتر الآخر',
+  Control: 'تحكم',
+  'Stop control': 'إيقاف التحكم',
+  'Send a file': 'إرسال ملف',
+  'Hide chats': 'إخفاء المحادثات',
+  'Show chats': 'إظهار المحادثات',
+  'The other computer': 'الكمبيوتر الآخر',
+  Screen: 'الشاشة',
+  'Waiting for the other computer...': 'في انتظار الكمبيوتر الآخر...',
+  'The other computer ended the connection.': 'أنهى الكمبيوتر الآخر الاتصال.',
+  'Your mouse and keyboard now work on the other computer. Press Stop control to take them back.':
+    'تعمل الفأرة ولوحة المفاتيح الآن على الكمبيوتر الآخر. اضغط «إيقاف التحكم» لاستعادتهما.',
+  'Disconnected.': 'انقطع الاتصال.',
+  'The other computer is locked. Sign in on it to see its screen again; your chats stay available on the right.':
+    'الكمبيوتر الآخر مقفل. سجّل الدخول عليه لترى شاشته من جديد؛ وتبقى محادثاتك متاحة على اليمين.',
+  'The connection failed. Check that both computers are online and try again.': 'تعذّر الاتصال. تأكد من أن الجهازين متصلان بالإنترنت وحاول مرة أخرى.',
+  'Connection lost, reconnecting...': 'انقطع الاتصال، جارٍ إعادة الاتصال...',
+  'Could not start the connection.': 'تعذّر بدء الاتصال.',
+  'Waiting for {name} to answer...': 'في انتظار رد {name}...',
+  'Could not reach {name}.': 'تعذّر الوصول إلى {name}.',
+  '{name} did not answer. Check that it is on and allows viewing.': 'لم يرد {name}. تأكد من أنه قيد التشغيل ويسمح بالعرض.',
+  'The other computer allows viewing only.': 'الكمبيوتر الآخر يسمح بالعرض فقط.',
+  'This computer does not allow viewing.': 'هذا الكمبيوتر لا يسمح بالعرض.',
+  'Someone is already viewing this computer.': 'هناك من يشاهد هذا الكمبيوتر بالفعل.',
+  'This computer allows viewing only.': 'هذا الكمبيوتر يسمح بالعرض فقط.',
+  'Sending {name}: {percent}%': 'جارٍ إرسال {name}: {percent}%',
+  'Sent {name}. It is in Downloads, Agent Vantle remote, on the other computer.':
+    'أُرسل الملف {name}. تجده على الكمبيوتر الآخر في التنزيلات، في المجلد Agent Vantle remote.',
+  'The other computer did not accept {name}.': 'لم يقبل الكمبيوتر الآخر الملف {name}.',
+  'Could not send {name}.': 'تعذّر إرسال الملف {name}.',
+  'Working...': 'جارٍ العمل...',
+  Running: 'قيد التنفيذ',
+  Recent: 'الأخيرة',
+  'No chats on this computer yet.': 'لا توجد محادثات على هذا الكمبيوتر بعد.',
   // From the main process and the account
   'Control is not available on this computer.': 'التحكم غير متاح على هذا الكمبيوتر.',
   'Allow Agent Vantle in System Settings, Privacy & Security, Accessibility, on this Mac.':

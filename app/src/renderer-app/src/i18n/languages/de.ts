@@ -752,9 +752,9 @@ const de: Catalog = {
     'Dein anderer Computer konnte diesen Mac nicht sehen: Die Bildschirmaufnahme ist noch nicht erlaubt. Öffne in Agent Vantle die Einstellungen, dann Fernzugriff, und folge den Schritten.',
   'Received {name} in Downloads, Agent Vantle remote.': '{name} ist angekommen und liegt unter Downloads im Ordner „Agent Vantle remote“.',
   '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name} sieht und steuert diesen Bildschirm. Mit „Disconnect“ oben am Bildschirm beendest du das.',
+    '{name} sieht und steuert diesen Bildschirm. Mit „Trennen“ oben am Bildschirm beendest du das.',
   '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name} sieht diesen Bildschirm. Mit „Disconnect“ oben am Bildschirm beendest du das.',
+    '{name} sieht diesen Bildschirm. Mit „Trennen“ oben am Bildschirm beendest du das.',
   'Remote access was turned off from your account page.': 'Der Fernzugriff wurde auf deiner Kontoseite ausgeschaltet.',
   'Restart engine': 'Engine neu starten',
   'Restart to update': 'Für Update neu starten',
@@ -1935,6 +1935,52 @@ const de: Catalog = {
   'Black plans of large machines, drawn in isometric lines with one colour for each system.':
     'Schwarze Pläne großer Maschinen, in isometrischen Linien gezeichnet, mit einer Farbe für jedes System.',
 
+  // Seeing and controlling another computer
+  'Connecting...': 'Verbindung wird aufgebaut ...',
+  '{name} is viewing this screen': '{name} sieht diesen Bildschirm',
+  '{name} is viewing and controlling this screen': '{name} sieht und steuert diesen Bildschirm',
+  '{name} is connecting to this screen': '{name} verbindet sich mit diesem Bildschirm',
+  'Screen recording is not allowed for Agent Vantle.': 'Agent Vantle darf den Bildschirm nicht aufnehmen.',
+  'The screen could not be shared.': 'Der Bildschirm konnte nicht geteilt werden.',
+  'That Mac does not allow screen recording yet. On the Mac, open Agent Vantle, Settings, Remote access and follow the steps there, then connect again.':
+    'Dieser Mac erlaubt die Bildschirmaufnahme noch nicht. Öffne auf dem Mac in Agent Vantle die Einstellungen, dann Fernzugriff, folge den Schritten und verbinde dich noch einmal.',
+  'Screen of the other computer': 'Bildschirm des anderen Computers',
+  'Drop to send to the other computer': 'Loslassen, um es an den anderen Computer zu senden',
+  'Use your mouse and keyboard on the other computer': 'Eigene Maus und Tastatur auf dem anderen Computer benutzen',
+  Control: 'Steuern',
+  'Stop control': 'Steuern beenden',
+  'Send a file': 'Datei senden',
+  'Hide chats': 'Chats ausblenden',
+  'Show chats': 'Chats einblenden',
+  'The other computer': 'Der andere Computer',
+  Screen: 'Bildschirm',
+  'Waiting for the other computer...': 'Warten auf den anderen Computer ...',
+  'The other computer ended the connection.': 'Der andere Computer hat die Verbindung beendet.',
+  'Your mouse and keyboard now work on the other computer. Press Stop control to take them back.':
+    'Deine Maus und Tastatur wirken jetzt auf dem anderen Computer. Mit „Steuern beenden“ holst du sie zurück.',
+  'Disconnected.': 'Verbindung getrennt.',
+  'The other computer is locked. Sign in on it to see its screen again; your chats stay available on the right.':
+    'Der andere Computer ist gesperrt. Melde dich dort an, um seinen Bildschirm wieder zu sehen; deine Chats bleiben rechts erreichbar.',
+  'The connection failed. Check that both computers are online and try again.':
+    'Die Verbindung ist fehlgeschlagen. Prüfe, ob beide Computer online sind, und versuche es noch einmal.',
+  'Connection lost, reconnecting...': 'Verbindung verloren, wird neu aufgebaut ...',
+  'Could not start the connection.': 'Die Verbindung konnte nicht gestartet werden.',
+  'Waiting for {name} to answer...': 'Warten auf Antwort von {name} ...',
+  'Could not reach {name}.': '{name} ist nicht erreichbar.',
+  '{name} did not answer. Check that it is on and allows viewing.': '{name} hat nicht geantwortet. Prüfe, ob der Computer an ist und das Zusehen erlaubt.',
+  'The other computer allows viewing only.': 'Der andere Computer erlaubt nur das Zusehen.',
+  'This computer does not allow viewing.': 'Dieser Computer erlaubt das Zusehen nicht.',
+  'Someone is already viewing this computer.': 'Diesem Computer sieht schon jemand zu.',
+  'This computer allows viewing only.': 'Dieser Computer erlaubt nur das Zusehen.',
+  'Sending {name}: {percent}%': '{name} wird gesendet: {percent} %',
+  'Sent {name}. It is in Downloads, Agent Vantle remote, on the other computer.':
+    '{name} wurde gesendet und liegt auf dem anderen Computer unter Downloads im Ordner „Agent Vantle remote“.',
+  'The other computer did not accept {name}.': 'Der andere Computer hat {name} nicht angenommen.',
+  'Could not send {name}.': '{name} konnte nicht gesendet werden.',
+  'Working...': 'Läuft ...',
+  Running: 'Läuft',
+  Recent: 'Zuletzt',
+  'No chats on this computer yet.': 'Auf diesem Computer gibt es noch keine Chats.',
   // From the main process and the account
   'Control is not available on this computer.': 'Steuerung ist auf diesem Computer nicht verfügbar.',
   'Allow Agent Vantle in System Settings, Privacy & Security, Accessibility, on this Mac.':

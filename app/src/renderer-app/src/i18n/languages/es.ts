@@ -746,9 +746,9 @@ const es: Catalog = {
     'Tu otro ordenador no ha podido ver este Mac: la grabación de pantalla aún no está permitida. Abre Agent Vantle, Ajustes, Acceso remoto y sigue los pasos.',
   'Received {name} in Downloads, Agent Vantle remote.': 'Se ha recibido {name} en Descargas, carpeta Agent Vantle remote.',
   '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name} está viendo y controlando esta pantalla. Para detenerlo, usa Disconnect en la parte superior de la pantalla.',
+    '{name} está viendo y controlando esta pantalla. Para detenerlo, usa Desconectar en la parte superior de la pantalla.',
   '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name} está viendo esta pantalla. Para detenerlo, usa Disconnect en la parte superior de la pantalla.',
+    '{name} está viendo esta pantalla. Para detenerlo, usa Desconectar en la parte superior de la pantalla.',
   'Remote access was turned off from your account page.': 'El acceso remoto se ha desactivado desde la página de tu cuenta.',
   'Restart engine': 'Reiniciar el motor',
   'Restart to update': 'Reiniciar para actualizar',
@@ -1922,6 +1922,52 @@ const es: Catalog = {
   'Black plans of large machines, drawn in isometric lines with one colour for each system.':
     'Planos negros de grandes máquinas, dibujados en líneas isométricas con un color para cada sistema.',
 
+  // Seeing and controlling another computer
+  'Connecting...': 'Conectando...',
+  '{name} is viewing this screen': '{name} está viendo esta pantalla',
+  '{name} is viewing and controlling this screen': '{name} ve y controla esta pantalla',
+  '{name} is connecting to this screen': '{name} se está conectando a esta pantalla',
+  'Screen recording is not allowed for Agent Vantle.': 'Agent Vantle no tiene permiso para grabar la pantalla.',
+  'The screen could not be shared.': 'No se ha podido compartir la pantalla.',
+  'That Mac does not allow screen recording yet. On the Mac, open Agent Vantle, Settings, Remote access and follow the steps there, then connect again.':
+    'Ese Mac aún no permite la grabación de pantalla. En el Mac, abre Agent Vantle, Ajustes, Acceso remoto, sigue los pasos y vuelve a conectarte.',
+  'Screen of the other computer': 'Pantalla del otro ordenador',
+  'Drop to send to the other computer': 'Suelta para enviarlo al otro ordenador',
+  'Use your mouse and keyboard on the other computer': 'Usar tu ratón y tu teclado en el otro ordenador',
+  Control: 'Controlar',
+  'Stop control': 'Dejar de controlar',
+  'Send a file': 'Enviar un archivo',
+  'Hide chats': 'Ocultar los chats',
+  'Show chats': 'Mostrar los chats',
+  'The other computer': 'El otro ordenador',
+  Screen: 'Pantalla',
+  'Waiting for the other computer...': 'Esperando al otro ordenador...',
+  'The other computer ended the connection.': 'El otro ordenador ha terminado la conexión.',
+  'Your mouse and keyboard now work on the other computer. Press Stop control to take them back.':
+    'Tu ratón y tu teclado actúan ahora en el otro ordenador. Pulsa “Dejar de controlar” para recuperarlos.',
+  'Disconnected.': 'Desconectado.',
+  'The other computer is locked. Sign in on it to see its screen again; your chats stay available on the right.':
+    'El otro ordenador está bloqueado. Inicia sesión en él para volver a ver su pantalla; tus chats siguen disponibles a la derecha.',
+  'The connection failed. Check that both computers are online and try again.':
+    'La conexión ha fallado. Comprueba que los dos ordenadores tienen conexión y vuelve a intentarlo.',
+  'Connection lost, reconnecting...': 'Conexión perdida, reconectando...',
+  'Could not start the connection.': 'No se ha podido iniciar la conexión.',
+  'Waiting for {name} to answer...': 'Esperando la respuesta de {name}...',
+  'Could not reach {name}.': 'No se ha podido contactar con {name}.',
+  '{name} did not answer. Check that it is on and allows viewing.': '{name} no ha respondido. Comprueba que está encendido y permite la visualización.',
+  'The other computer allows viewing only.': 'El otro ordenador solo permite la visualización.',
+  'This computer does not allow viewing.': 'Este ordenador no permite la visualización.',
+  'Someone is already viewing this computer.': 'Alguien ya está viendo este ordenador.',
+  'This computer allows viewing only.': 'Este ordenador solo permite la visualización.',
+  'Sending {name}: {percent}%': 'Enviando {name}: {percent} %',
+  'Sent {name}. It is in Downloads, Agent Vantle remote, on the other computer.':
+    'Se ha enviado {name}. Está en el otro ordenador en Descargas, carpeta Agent Vantle remote.',
+  'The other computer did not accept {name}.': 'El otro ordenador no ha aceptado {name}.',
+  'Could not send {name}.': 'No se ha podido enviar {name}.',
+  'Working...': 'Trabajando...',
+  Running: 'En curso',
+  Recent: 'Recientes',
+  'No chats on this computer yet.': 'Aún no hay chats en este ordenador.',
   // From the main process and the account
   'Control is not available on this computer.': 'El control no está disponible en este ordenador.',
   'Allow Agent Vantle in System Settings, Privacy & Security, Accessibility, on this Mac.':

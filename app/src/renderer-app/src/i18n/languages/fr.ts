@@ -744,9 +744,9 @@ const fr: Catalog = {
     'Votre autre ordinateur n’a pas pu voir ce Mac : l’enregistrement de l’écran n’est pas encore autorisé. Ouvrez Agent Vantle, Réglages, Accès à distance, puis suivez les étapes.',
   'Received {name} in Downloads, Agent Vantle remote.': '{name} est arrivé dans Téléchargements, dossier Agent Vantle remote.',
   '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name} voit et contrôle cet écran. Pour arrêter, utilisez Disconnect en haut de l’écran.',
+    '{name} voit et contrôle cet écran. Pour arrêter, utilisez Déconnecter en haut de l’écran.',
   '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name} voit cet écran. Pour arrêter, utilisez Disconnect en haut de l’écran.',
+    '{name} voit cet écran. Pour arrêter, utilisez Déconnecter en haut de l’écran.',
   'Remote access was turned off from your account page.': 'L’accès à distance a été désactivé depuis la page de votre compte.',
   'Restart engine': 'Redémarrer le moteur',
   'Restart to update': 'Redémarrer pour mettre à jour',
@@ -1927,6 +1927,52 @@ const fr: Catalog = {
   'Black plans of large machines, drawn in isometric lines with one colour for each system.':
     'Des plans noirs de grandes machines, tracés en lignes isométriques, avec une couleur par système.',
 
+  // Seeing and controlling another computer
+  'Connecting...': 'Connexion...',
+  '{name} is viewing this screen': '{name} voit cet écran',
+  '{name} is viewing and controlling this screen': '{name} voit et contrôle cet écran',
+  '{name} is connecting to this screen': '{name} se connecte à cet écran',
+  'Screen recording is not allowed for Agent Vantle.': 'L’enregistrement de l’écran n’est pas autorisé pour Agent Vantle.',
+  'The screen could not be shared.': 'L’écran n’a pas pu être partagé.',
+  'That Mac does not allow screen recording yet. On the Mac, open Agent Vantle, Settings, Remote access and follow the steps there, then connect again.':
+    'Ce Mac n’autorise pas encore l’enregistrement de l’écran. Sur le Mac, ouvrez Agent Vantle, Réglages, Accès à distance, suivez les étapes, puis reconnectez-vous.',
+  'Screen of the other computer': 'Écran de l’autre ordinateur',
+  'Drop to send to the other computer': 'Déposez pour envoyer à l’autre ordinateur',
+  'Use your mouse and keyboard on the other computer': 'Utiliser votre souris et votre clavier sur l’autre ordinateur',
+  Control: 'Contrôler',
+  'Stop control': 'Arrêter le contrôle',
+  'Send a file': 'Envoyer un fichier',
+  'Hide chats': 'Masquer les discussions',
+  'Show chats': 'Afficher les discussions',
+  'The other computer': 'L’autre ordinateur',
+  Screen: 'Écran',
+  'Waiting for the other computer...': 'En attente de l’autre ordinateur...',
+  'The other computer ended the connection.': 'L’autre ordinateur a mis fin à la connexion.',
+  'Your mouse and keyboard now work on the other computer. Press Stop control to take them back.':
+    'Votre souris et votre clavier agissent maintenant sur l’autre ordinateur. Cliquez sur « Arrêter le contrôle » pour les reprendre.',
+  'Disconnected.': 'Déconnecté.',
+  'The other computer is locked. Sign in on it to see its screen again; your chats stay available on the right.':
+    'L’autre ordinateur est verrouillé. Ouvrez-y une session pour revoir son écran ; vos discussions restent accessibles à droite.',
+  'The connection failed. Check that both computers are online and try again.':
+    'La connexion a échoué. Vérifiez que les deux ordinateurs sont en ligne, puis réessayez.',
+  'Connection lost, reconnecting...': 'Connexion perdue, reconnexion...',
+  'Could not start the connection.': 'La connexion n’a pas pu être établie.',
+  'Waiting for {name} to answer...': 'En attente d’une réponse de {name}...',
+  'Could not reach {name}.': 'Impossible de joindre {name}.',
+  '{name} did not answer. Check that it is on and allows viewing.': '{name} n’a pas répondu. Vérifiez que cet ordinateur est allumé et se laisse voir.',
+  'The other computer allows viewing only.': 'L’autre ordinateur se laisse seulement voir.',
+  'This computer does not allow viewing.': 'Cet ordinateur ne se laisse pas voir.',
+  'Someone is already viewing this computer.': 'Quelqu’un voit déjà cet ordinateur.',
+  'This computer allows viewing only.': 'Cet ordinateur se laisse seulement voir.',
+  'Sending {name}: {percent}%': 'Envoi de {name} : {percent} %',
+  'Sent {name}. It is in Downloads, Agent Vantle remote, on the other computer.':
+    '{name} a été envoyé. Il se trouve sur l’autre ordinateur dans Téléchargements, dossier Agent Vantle remote.',
+  'The other computer did not accept {name}.': 'L’autre ordinateur n’a pas accepté {name}.',
+  'Could not send {name}.': '{name} n’a pas pu être envoyé.',
+  'Working...': 'En cours...',
+  Running: 'En cours',
+  Recent: 'Récentes',
+  'No chats on this computer yet.': 'Aucune discussion sur cet ordinateur pour l’instant.',
   // From the main process and the account
   'Control is not available on this computer.': 'Le contrôle n’est pas disponible sur cet ordinateur.',
   'Allow Agent Vantle in System Settings, Privacy & Security, Accessibility, on this Mac.':

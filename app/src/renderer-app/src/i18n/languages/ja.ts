@@ -740,9 +740,9 @@ const ja: Catalog = {
     '別のコンピューターからこの Mac を表示できませんでした: 画面収録がまだ許可されていません。Agent Vantle の設定でリモートアクセスを開き、手順に従ってください。',
   'Received {name} in Downloads, Agent Vantle remote.': '{name} を受信しました。ダウンロードの Agent Vantle remote フォルダにあります。',
   '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name} がこの画面を表示、操作しています。止めるには、画面上部の「Disconnect」を使ってください。',
+    '{name} がこの画面を表示、操作しています。止めるには、画面上部の「接続を解除」を使ってください。',
   '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name} がこの画面を表示しています。止めるには、画面上部の「Disconnect」を使ってください。',
+    '{name} がこの画面を表示しています。止めるには、画面上部の「接続を解除」を使ってください。',
   'Remote access was turned off from your account page.': 'リモートアクセスがアカウントページからオフにされました。',
   'Restart engine': 'エンジンを再起動',
   'Restart to update': '再起動して更新',
@@ -1900,6 +1900,52 @@ const ja: Catalog = {
   'Black plans of large machines, drawn in isometric lines with one colour for each system.':
     '大きな機械の黒い設計図。等角図の線で描き、系統ごとに色をひとつ使います。',
 
+  // Seeing and controlling another computer
+  'Connecting...': '接続中...',
+  '{name} is viewing this screen': '{name} がこの画面を表示中',
+  '{name} is viewing and controlling this screen': '{name} がこの画面を表示・操作中',
+  '{name} is connecting to this screen': '{name} がこの画面に接続中',
+  'Screen recording is not allowed for Agent Vantle.': 'Agent Vantle には画面収録が許可されていません。',
+  'The screen could not be shared.': '画面を共有できませんでした。',
+  'That Mac does not allow screen recording yet. On the Mac, open Agent Vantle, Settings, Remote access and follow the steps there, then connect again.':
+    'その Mac では画面収録がまだ許可されていません。Mac で Agent Vantle の設定からリモートアクセスを開き、手順に従ってから、もう一度接続してください。',
+  'Screen of the other computer': '相手のコンピューターの画面',
+  'Drop to send to the other computer': 'ドロップすると相手のコンピューターに送信します',
+  'Use your mouse and keyboard on the other computer': '自分のマウスとキーボードで相手のコンピューターを操作',
+  Control: '操作する',
+  'Stop control': '操作をやめる',
+  'Send a file': 'ファイルを送信',
+  'Hide chats': 'チャットを隠す',
+  'Show chats': 'チャットを表示',
+  'The other computer': '相手のコンピューター',
+  Screen: '画面',
+  'Waiting for the other computer...': '相手のコンピューターを待っています...',
+  'The other computer ended the connection.': '相手のコンピューターが接続を終了しました。',
+  'Your mouse and keyboard now work on the other computer. Press Stop control to take them back.':
+    'マウスとキーボードは今、相手のコンピューターで働いています。元に戻すには「操作をやめる」を押してください。',
+  'Disconnected.': '切断しました。',
+  'The other computer is locked. Sign in on it to see its screen again; your chats stay available on the right.':
+    '相手のコンピューターはロックされています。画面をもう一度見るには、そちらでサインインしてください。チャットは右側で引き続き使えます。',
+  'The connection failed. Check that both computers are online and try again.':
+    '接続できませんでした。両方のコンピューターがオンラインか確認して、もう一度お試しください。',
+  'Connection lost, reconnecting...': '接続が切れました。再接続中...',
+  'Could not start the connection.': '接続を開始できませんでした。',
+  'Waiting for {name} to answer...': '{name} の応答を待っています...',
+  'Could not reach {name}.': '{name} に接続できませんでした。',
+  '{name} did not answer. Check that it is on and allows viewing.': '{name} から応答がありません。電源が入っていて、表示が許可されているか確認してください。',
+  'The other computer allows viewing only.': '相手のコンピューターは表示だけを許可しています。',
+  'This computer does not allow viewing.': 'このコンピューターは表示を許可していません。',
+  'Someone is already viewing this computer.': 'このコンピューターはすでに誰かが表示しています。',
+  'This computer allows viewing only.': 'このコンピューターは表示だけを許可しています。',
+  'Sending {name}: {percent}%': '{name} を送信中: {percent}%',
+  'Sent {name}. It is in Downloads, Agent Vantle remote, on the other computer.':
+    '{name} を送信しました。相手のコンピューターのダウンロードの Agent Vantle remote フォルダーにあります。',
+  'The other computer did not accept {name}.': '相手のコンピューターが {name} を受け付けませんでした。',
+  'Could not send {name}.': '{name} を送信できませんでした。',
+  'Working...': '作業中...',
+  Running: '実行中',
+  Recent: '最近',
+  'No chats on this computer yet.': 'このコンピューターにはまだチャットがありません。',
   // From the main process and the account
   'Control is not available on this computer.': 'このコンピューターでは操作を利用できません。',
   'Allow Agent Vantle in System Settings, Privacy & Security, Accessibility, on this Mac.':

@@ -733,9 +733,9 @@ const ko: Catalog = {
     '다른 컴퓨터에서 이 Mac을 볼 수 없었습니다: 화면 기록이 아직 허용되지 않았습니다. Agent Vantle 설정에서 원격 접속을 열고 안내를 따르세요.',
   'Received {name} in Downloads, Agent Vantle remote.': '{name} 파일을 받았습니다. 다운로드의 Agent Vantle remote 폴더에 있습니다.',
   '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name}에서 이 화면을 보고 제어하고 있습니다. 중지하려면 화면 위쪽의 Disconnect 버튼을 누르세요.',
+    '{name}에서 이 화면을 보고 제어하고 있습니다. 중지하려면 화면 위쪽의 연결 해제 버튼을 누르세요.',
   '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name}에서 이 화면을 보고 있습니다. 중지하려면 화면 위쪽의 Disconnect 버튼을 누르세요.',
+    '{name}에서 이 화면을 보고 있습니다. 중지하려면 화면 위쪽의 연결 해제 버튼을 누르세요.',
   'Remote access was turned off from your account page.': '계정 페이지에서 원격 접속이 꺼졌습니다.',
   'Restart engine': '엔진 다시 시작',
   'Restart to update': '다시 시작하여 업데이트',
@@ -1881,6 +1881,51 @@ const ko: Catalog = {
   'Black plans of large machines, drawn in isometric lines with one colour for each system.':
     '거대한 기계의 검은 설계도. 등각 투영 선으로 그리고 계통마다 색을 하나씩 씁니다.',
 
+  // Seeing and controlling another computer
+  'Connecting...': '연결 중...',
+  '{name} is viewing this screen': '{name}에서 이 화면을 보는 중',
+  '{name} is viewing and controlling this screen': '{name}에서 이 화면을 보고 제어하는 중',
+  '{name} is connecting to this screen': '{name}에서 이 화면에 연결하는 중',
+  'Screen recording is not allowed for Agent Vantle.': 'Agent Vantle에 화면 기록이 허용되지 않았습니다.',
+  'The screen could not be shared.': '화면을 공유할 수 없습니다.',
+  'That Mac does not allow screen recording yet. On the Mac, open Agent Vantle, Settings, Remote access and follow the steps there, then connect again.':
+    '그 Mac은 아직 화면 기록을 허용하지 않습니다. Mac의 Agent Vantle 설정에서 원격 접속을 열고 안내를 따른 다음 다시 연결하세요.',
+  'Screen of the other computer': '다른 컴퓨터의 화면',
+  'Drop to send to the other computer': '놓으면 다른 컴퓨터로 보냅니다',
+  'Use your mouse and keyboard on the other computer': '다른 컴퓨터에서 내 마우스와 키보드 사용하기',
+  Control: '제어하기',
+  'Stop control': '제어 중지하기',
+  'Send a file': '파일 보내기',
+  'Hide chats': '채팅 숨기기',
+  'Show chats': '채팅 보기',
+  'The other computer': '다른 컴퓨터',
+  Screen: '화면',
+  'Waiting for the other computer...': '다른 컴퓨터를 기다리는 중...',
+  'The other computer ended the connection.': '다른 컴퓨터가 연결을 끝냈습니다.',
+  'Your mouse and keyboard now work on the other computer. Press Stop control to take them back.':
+    "이제 마우스와 키보드가 다른 컴퓨터에서 작동합니다. 되돌리려면 '제어 중지하기'를 누르세요.",
+  'Disconnected.': '연결이 끊어졌습니다.',
+  'The other computer is locked. Sign in on it to see its screen again; your chats stay available on the right.':
+    '다른 컴퓨터가 잠겨 있습니다. 화면을 다시 보려면 그 컴퓨터에서 로그인하세요. 채팅은 오른쪽에서 계속 사용할 수 있습니다.',
+  'The connection failed. Check that both computers are online and try again.': '연결할 수 없습니다. 두 컴퓨터가 모두 온라인인지 확인하고 다시 시도하세요.',
+  'Connection lost, reconnecting...': '연결이 끊어져 다시 연결하는 중...',
+  'Could not start the connection.': '연결을 시작할 수 없습니다.',
+  'Waiting for {name} to answer...': '{name}의 응답을 기다리는 중...',
+  'Could not reach {name}.': '{name} 컴퓨터에 연결할 수 없습니다.',
+  '{name} did not answer. Check that it is on and allows viewing.': '{name} 컴퓨터가 응답하지 않습니다. 켜져 있고 보기를 허용하는지 확인하세요.',
+  'The other computer allows viewing only.': '다른 컴퓨터는 보기만 허용합니다.',
+  'This computer does not allow viewing.': '이 컴퓨터는 보기를 허용하지 않습니다.',
+  'Someone is already viewing this computer.': '이미 다른 사람이 이 컴퓨터를 보고 있습니다.',
+  'This computer allows viewing only.': '이 컴퓨터는 보기만 허용합니다.',
+  'Sending {name}: {percent}%': '{name} 보내는 중: {percent}%',
+  'Sent {name}. It is in Downloads, Agent Vantle remote, on the other computer.':
+    '{name} 파일을 보냈습니다. 다른 컴퓨터의 다운로드에 있는 Agent Vantle remote 폴더에 있습니다.',
+  'The other computer did not accept {name}.': '다른 컴퓨터가 {name} 파일을 받지 않았습니다.',
+  'Could not send {name}.': '{name} 파일을 보낼 수 없습니다.',
+  'Working...': '작업 중...',
+  Running: '진행 중',
+  Recent: '최근',
+  'No chats on this computer yet.': '이 컴퓨터에는 아직 채팅이 없습니다.',
   // From the main process and the account
   'Control is not available on this computer.': '이 컴퓨터에서는 제어할 수 없습니다.',
   'Allow Agent Vantle in System Settings, Privacy & Security, Accessibility, on this Mac.':

@@ -743,9 +743,9 @@ const ptBR: Catalog = {
     'Seu outro computador não conseguiu ver este Mac: a gravação de tela ainda não está permitida. Abra Agent Vantle, Configurações, Acesso remoto e siga as etapas.',
   'Received {name} in Downloads, Agent Vantle remote.': '{name} foi recebido em Downloads, pasta Agent Vantle remote.',
   '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name} está vendo e controlando esta tela. Para interromper, use Disconnect na parte de cima da tela.',
+    '{name} está vendo e controlando esta tela. Para interromper, use Desconectar na parte de cima da tela.',
   '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name} está vendo esta tela. Para interromper, use Disconnect na parte de cima da tela.',
+    '{name} está vendo esta tela. Para interromper, use Desconectar na parte de cima da tela.',
   'Remote access was turned off from your account page.': 'O acesso remoto foi desativado na página da sua conta.',
   'Restart engine': 'Reiniciar motor',
   'Restart to update': 'Reiniciar para atualizar',
@@ -1917,6 +1917,52 @@ const ptBR: Catalog = {
   'Black plans of large machines, drawn in isometric lines with one colour for each system.':
     'Plantas pretas de grandes máquinas, desenhadas em linhas isométricas, com uma cor para cada sistema.',
 
+  // Seeing and controlling another computer
+  'Connecting...': 'Conectando...',
+  '{name} is viewing this screen': '{name} está vendo esta tela',
+  '{name} is viewing and controlling this screen': '{name} vê e controla esta tela',
+  '{name} is connecting to this screen': '{name} está se conectando a esta tela',
+  'Screen recording is not allowed for Agent Vantle.': 'O Agent Vantle não tem permissão para gravar a tela.',
+  'The screen could not be shared.': 'Não foi possível compartilhar a tela.',
+  'That Mac does not allow screen recording yet. On the Mac, open Agent Vantle, Settings, Remote access and follow the steps there, then connect again.':
+    'Esse Mac ainda não permite a gravação de tela. No Mac, abra Agent Vantle, Configurações, Acesso remoto, siga as etapas e conecte de novo.',
+  'Screen of the other computer': 'Tela do outro computador',
+  'Drop to send to the other computer': 'Solte para enviar ao outro computador',
+  'Use your mouse and keyboard on the other computer': 'Usar seu mouse e teclado no outro computador',
+  Control: 'Controlar',
+  'Stop control': 'Parar de controlar',
+  'Send a file': 'Enviar um arquivo',
+  'Hide chats': 'Ocultar os chats',
+  'Show chats': 'Mostrar os chats',
+  'The other computer': 'O outro computador',
+  Screen: 'Tela',
+  'Waiting for the other computer...': 'Aguardando o outro computador...',
+  'The other computer ended the connection.': 'O outro computador encerrou a conexão.',
+  'Your mouse and keyboard now work on the other computer. Press Stop control to take them back.':
+    'Seu mouse e teclado agora funcionam no outro computador. Clique em “Parar de controlar” para tê-los de volta.',
+  'Disconnected.': 'Desconectado.',
+  'The other computer is locked. Sign in on it to see its screen again; your chats stay available on the right.':
+    'O outro computador está bloqueado. Entre nele para ver a tela de novo; seus chats continuam disponíveis à direita.',
+  'The connection failed. Check that both computers are online and try again.':
+    'A conexão falhou. Verifique se os dois computadores estão online e tente de novo.',
+  'Connection lost, reconnecting...': 'Conexão perdida, reconectando...',
+  'Could not start the connection.': 'Não foi possível iniciar a conexão.',
+  'Waiting for {name} to answer...': 'Aguardando a resposta de {name}...',
+  'Could not reach {name}.': 'Não foi possível contatar {name}.',
+  '{name} did not answer. Check that it is on and allows viewing.': '{name} não respondeu. Verifique se está ligado e permite a visualização.',
+  'The other computer allows viewing only.': 'O outro computador só permite a visualização.',
+  'This computer does not allow viewing.': 'Este computador não permite a visualização.',
+  'Someone is already viewing this computer.': 'Alguém já está vendo este computador.',
+  'This computer allows viewing only.': 'Este computador só permite a visualização.',
+  'Sending {name}: {percent}%': 'Enviando {name}: {percent}%',
+  'Sent {name}. It is in Downloads, Agent Vantle remote, on the other computer.':
+    '{name} foi enviado. Está no outro computador em Downloads, pasta Agent Vantle remote.',
+  'The other computer did not accept {name}.': 'O outro computador não aceitou {name}.',
+  'Could not send {name}.': 'Não foi possível enviar {name}.',
+  'Working...': 'Trabalhando...',
+  Running: 'Em andamento',
+  Recent: 'Recentes',
+  'No chats on this computer yet.': 'Ainda não há chats neste computador.',
   // From the main process and the account
   'Control is not available on this computer.': 'O controle não está disponível neste computador.',
   'Allow Agent Vantle in System Settings, Privacy & Security, Accessibility, on this Mac.':

@@ -748,9 +748,9 @@ const ru: Catalog = {
     'Другой ваш компьютер не смог увидеть этот Mac: запись экрана ещё не разрешена. Откройте в Agent Vantle настройки, затем «Удалённый доступ» и выполните указанные шаги.',
   'Received {name} in Downloads, Agent Vantle remote.': 'Получен файл {name}. Он в загрузках, в папке Agent Vantle remote.',
   '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name} видит этот экран и управляет им. Чтобы прекратить, нажмите «Disconnect» вверху экрана.',
+    '{name} видит этот экран и управляет им. Чтобы прекратить, нажмите «Отключить» вверху экрана.',
   '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name} видит этот экран. Чтобы прекратить, нажмите «Disconnect» вверху экрана.',
+    '{name} видит этот экран. Чтобы прекратить, нажмите «Отключить» вверху экрана.',
   'Remote access was turned off from your account page.': 'Удалённый доступ выключен на странице вашего аккаунта.',
   'Restart engine': 'Перезапустить движок',
   'Restart to update': 'Перезапустить и обновить',
@@ -1922,6 +1922,52 @@ const ru: Catalog = {
   'Black plans of large machines, drawn in isometric lines with one colour for each system.':
     'Чёрные чертежи больших машин в изометрии, где у каждой системы свой цвет.',
 
+  // Seeing and controlling another computer
+  'Connecting...': 'Соединяем...',
+  '{name} is viewing this screen': '{name} видит этот экран',
+  '{name} is viewing and controlling this screen': '{name} видит этот экран и управляет им',
+  '{name} is connecting to this screen': '{name} подключается к этому экрану',
+  'Screen recording is not allowed for Agent Vantle.': 'Agent Vantle не разрешена запись экрана.',
+  'The screen could not be shared.': 'Не удалось показать экран.',
+  'That Mac does not allow screen recording yet. On the Mac, open Agent Vantle, Settings, Remote access and follow the steps there, then connect again.':
+    'Этот Mac ещё не разрешает запись экрана. На нём откройте в Agent Vantle настройки, затем «Удалённый доступ», выполните указанные шаги и подключитесь снова.',
+  'Screen of the other computer': 'Экран другого компьютера',
+  'Drop to send to the other computer': 'Отпустите, чтобы отправить на другой компьютер',
+  'Use your mouse and keyboard on the other computer': 'Использовать свою мышь и клавиатуру на другом компьютере',
+  Control: 'Управлять',
+  'Stop control': 'Прекратить управление',
+  'Send a file': 'Отправить файл',
+  'Hide chats': 'Скрыть чаты',
+  'Show chats': 'Показать чаты',
+  'The other computer': 'Другой компьютер',
+  Screen: 'Экран',
+  'Waiting for the other computer...': 'Ждём другой компьютер...',
+  'The other computer ended the connection.': 'Другой компьютер завершил соединение.',
+  'Your mouse and keyboard now work on the other computer. Press Stop control to take them back.':
+    'Ваши мышь и клавиатура теперь работают на другом компьютере. Чтобы вернуть их, нажмите «Прекратить управление».',
+  'Disconnected.': 'Соединение завершено.',
+  'The other computer is locked. Sign in on it to see its screen again; your chats stay available on the right.':
+    'Другой компьютер заблокирован. Войдите на нём в систему, чтобы снова видеть экран; ваши чаты доступны справа.',
+  'The connection failed. Check that both computers are online and try again.':
+    'Не удалось установить соединение. Проверьте, что оба компьютера в сети, и повторите.',
+  'Connection lost, reconnecting...': 'Связь прервалась, соединяем снова...',
+  'Could not start the connection.': 'Не удалось начать соединение.',
+  'Waiting for {name} to answer...': 'Ждём ответа: {name}...',
+  'Could not reach {name}.': 'Не удалось связаться с компьютером {name}.',
+  '{name} did not answer. Check that it is on and allows viewing.': 'Компьютер {name} не ответил. Проверьте, что он включён и разрешает просмотр.',
+  'The other computer allows viewing only.': 'Другой компьютер разрешает только просмотр.',
+  'This computer does not allow viewing.': 'Этот компьютер не разрешает просмотр.',
+  'Someone is already viewing this computer.': 'Этот компьютер уже кто-то просматривает.',
+  'This computer allows viewing only.': 'Этот компьютер разрешает только просмотр.',
+  'Sending {name}: {percent}%': 'Отправляем {name}: {percent}%',
+  'Sent {name}. It is in Downloads, Agent Vantle remote, on the other computer.':
+    'Файл {name} отправлен. На другом компьютере он в загрузках, в папке Agent Vantle remote.',
+  'The other computer did not accept {name}.': 'Другой компьютер не принял файл {name}.',
+  'Could not send {name}.': 'Не удалось отправить файл {name}.',
+  'Working...': 'В работе...',
+  Running: 'В работе',
+  Recent: 'Недавние',
+  'No chats on this computer yet.': 'На этом компьютере пока нет чатов.',
   // From the main process and the account
   'Control is not available on this computer.': 'Управление на этом компьютере недоступно.',
   'Allow Agent Vantle in System Settings, Privacy & Security, Accessibility, on this Mac.':

@@ -739,9 +739,9 @@ const tr: Catalog = {
     'Diğer bilgisayarınız bu Mac’i göremedi: ekran kaydına henüz izin verilmemiş. Agent Vantle’da Ayarlar, Uzaktan erişim bölümünü açıp adımları izleyin.',
   'Received {name} in Downloads, Agent Vantle remote.': '{name} alındı. İndirilenler içindeki Agent Vantle remote klasöründe.',
   '{name} is viewing and controlling this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name} bu ekranı görüyor ve denetliyor. Durdurmak için ekranın üstündeki Disconnect düğmesini kullanın.',
+    '{name} bu ekranı görüyor ve denetliyor. Durdurmak için ekranın üstündeki Bağlantıyı kes düğmesini kullanın.',
   '{name} is viewing this screen. Use Disconnect at the top of the screen to stop it.':
-    '{name} bu ekranı görüyor. Durdurmak için ekranın üstündeki Disconnect düğmesini kullanın.',
+    '{name} bu ekranı görüyor. Durdurmak için ekranın üstündeki Bağlantıyı kes düğmesini kullanın.',
   'Remote access was turned off from your account page.': 'Uzaktan erişim, hesap sayfanızdan kapatıldı.',
   'Restart engine': 'Motoru yeniden başlat',
   'Restart to update': 'Güncellemek için yeniden başlat',
@@ -1907,6 +1907,52 @@ const tr: Catalog = {
   'Black plans of large machines, drawn in isometric lines with one colour for each system.':
     'Büyük makinelerin izometrik çizgilerle çizilmiş siyah planları, her sistem için bir renkle.',
 
+  // Seeing and controlling another computer
+  'Connecting...': 'Bağlanıyor...',
+  '{name} is viewing this screen': '{name} bu ekranı görüyor',
+  '{name} is viewing and controlling this screen': '{name} bu ekranı görüyor ve denetliyor',
+  '{name} is connecting to this screen': '{name} bu ekrana bağlanıyor',
+  'Screen recording is not allowed for Agent Vantle.': 'Agent Vantle için ekran kaydına izin verilmemiş.',
+  'The screen could not be shared.': 'Ekran paylaşılamadı.',
+  'That Mac does not allow screen recording yet. On the Mac, open Agent Vantle, Settings, Remote access and follow the steps there, then connect again.':
+    'Bu Mac ekran kaydına henüz izin vermiyor. Mac’te Agent Vantle’da Ayarlar, Uzaktan erişim bölümünü açıp adımları izleyin, sonra yeniden bağlanın.',
+  'Screen of the other computer': 'Diğer bilgisayarın ekranı',
+  'Drop to send to the other computer': 'Diğer bilgisayara göndermek için bırakın',
+  'Use your mouse and keyboard on the other computer': 'Farenizi ve klavyenizi diğer bilgisayarda kullanın',
+  Control: 'Denetle',
+  'Stop control': 'Denetimi bırak',
+  'Send a file': 'Dosya gönder',
+  'Hide chats': 'Sohbetleri gizle',
+  'Show chats': 'Sohbetleri göster',
+  'The other computer': 'Diğer bilgisayar',
+  Screen: 'Ekran',
+  'Waiting for the other computer...': 'Diğer bilgisayar bekleniyor...',
+  'The other computer ended the connection.': 'Diğer bilgisayar bağlantıyı sonlandırdı.',
+  'Your mouse and keyboard now work on the other computer. Press Stop control to take them back.':
+    'Fareniz ve klavyeniz artık diğer bilgisayarda çalışıyor. Geri almak için “Denetimi bırak” düğmesine basın.',
+  'Disconnected.': 'Bağlantı kesildi.',
+  'The other computer is locked. Sign in on it to see its screen again; your chats stay available on the right.':
+    'Diğer bilgisayar kilitli. Ekranını yeniden görmek için o bilgisayarda oturum açın; sohbetleriniz sağda kullanılabilir.',
+  'The connection failed. Check that both computers are online and try again.':
+    'Bağlantı kurulamadı. İki bilgisayarın da çevrimiçi olduğunu denetleyip tekrar deneyin.',
+  'Connection lost, reconnecting...': 'Bağlantı koptu, yeniden bağlanıyor...',
+  'Could not start the connection.': 'Bağlantı başlatılamadı.',
+  'Waiting for {name} to answer...': 'Yanıt bekleniyor: {name}...',
+  'Could not reach {name}.': 'Bilgisayara ulaşılamadı: {name}.',
+  '{name} did not answer. Check that it is on and allows viewing.': '{name} yanıt vermedi. Açık olduğunu ve izlemeye izin verdiğini denetleyin.',
+  'The other computer allows viewing only.': 'Diğer bilgisayar yalnızca izlemeye izin veriyor.',
+  'This computer does not allow viewing.': 'Bu bilgisayar izlemeye izin vermiyor.',
+  'Someone is already viewing this computer.': 'Bu bilgisayarı zaten biri izliyor.',
+  'This computer allows viewing only.': 'Bu bilgisayar yalnızca izlemeye izin veriyor.',
+  'Sending {name}: {percent}%': '{name} gönderiliyor: %{percent}',
+  'Sent {name}. It is in Downloads, Agent Vantle remote, on the other computer.':
+    '{name} gönderildi. Diğer bilgisayarda İndirilenler içindeki Agent Vantle remote klasöründe.',
+  'The other computer did not accept {name}.': 'Diğer bilgisayar şu dosyayı kabul etmedi: {name}.',
+  'Could not send {name}.': 'Dosya gönderilemedi: {name}.',
+  'Working...': 'Çalışıyor...',
+  Running: 'Çalışan',
+  Recent: 'Son',
+  'No chats on this computer yet.': 'Bu bilgisayarda henüz sohbet yok.',
   // From the main process and the account
   'Control is not available on this computer.': 'Denetim bu bilgisayarda kullanılamaz.',
   'Allow Agent Vantle in System Settings, Privacy & Security, Accessibility, on this Mac.':
