@@ -1,6 +1,6 @@
 /** Which of the recorded changes a chat's steps made. */
 import { dirname } from 'node:path';
-import { identityOf, isFolder, type Look, versionOf } from './look';
+import { identityOf, isFolder, isUntouched, type Look, versionOf } from './look';
 import { type Batch, type By, folded, type Record } from './record';
 
 /** A time between two places in the record. */
@@ -66,6 +66,12 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
       // A step that didn't wait for the first look has nothing to do with what was there.
       if (!own.length || own.every(({ isLate, since }) => isLate && after && after.changed < since - TICK)) continue;
       const isNamed = own.some(({ files }) => files);
+      // The step's word for what was seen before it came.
+      if (before && after && isUntouched(before, after)) {
+        const seen = found.findLast((change) => change.file === file);
+        if (seen) seen.isNamed = isNamed;
+        continue;
+      }
       const change: OwnChange = { file, before, after, step: span, isNamed, isShared, isFetched: false };
       found.push(change);
       const isNew = !(before && after && identityOf(before) === identityOf(after));
