@@ -108,7 +108,7 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
       directory: root,
       from: from ?? known,
       async wrote(paths) {
-        if (!step.files) await record.wrote(worker, paths).catch((error: Error) => log(`folder record: ${error.message}`));
+        if (!step.files) await record.wrote(step.chat, paths).catch((error: Error) => log(`folder record: ${error.message}`));
       },
       end: () => end(record, worker, from ?? known),
     };

@@ -36,6 +36,8 @@ export interface Batch {
   id: number;
   by: By[];
   changes: Change[];
+  /** The chat whose tool said at once that it wrote these files. */
+  told?: string;
 }
 
 /** One line of the journal must not keep other chats waiting. */
@@ -102,16 +104,15 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
     return mine;
   }
 
-  const within = (whole: readonly string[]) => whole.flatMap((path) => (isWithin(path, root) ? slashes(relative(root, path)) : []));
+  const within = (path: string) => (isWithin(path, root) ? slashes(relative(root, path)) : []);
 
-  /** Nothing when it can't reach into this folder, or what it did here is noted. */
-  function byOf({ noted, isOver: _, files, home, ...worker }: Worker): By[] {
-    if (noted.has(root) || !(isWithin(home, root) || isWithin(root, home))) return [];
-    return [{ ...worker, home: within([home]).map(folded)[0] ?? '', ...(files && { files: within(files).map(folded) }) }];
-  }
-
-  /** Steps that were open at any time since the last look. */
-  const atWork = () => [...workers].flatMap(byOf);
+  /** Steps that were open at any time since the last look, as far as they can reach into this folder. */
+  const atWork = () =>
+    [...workers].flatMap(({ noted, isOver: _, files, home, ...worker }): By[] => {
+      if (noted.has(root) || !(isWithin(home, root) || isWithin(root, home))) return [];
+      const [place = ''] = [home].flatMap(within);
+      return [{ ...worker, home: folded(place), ...(files && { files: files.flatMap(within).map(folded) }) }];
+    });
 
   /** On a full disk the record goes on in memory, and is written when there is room again. */
   function save(batch: Batch): void {
@@ -152,10 +153,11 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
     return null;
   }
 
-  async function note(changes: readonly Change[], by: By[]): Promise<void> {
+  async function note(changes: readonly Change[], told?: string): Promise<void> {
+    const by = atWork();
     for (let from = 0; from < changes.length; from += LINE) {
       // Even if the journal should lack some after a kill, no other change may ever take their place.
-      const batch = { id: Math.max(last() + 1, Date.now()), by, changes: changes.slice(from, from + LINE) };
+      const batch = { id: Math.max(last() + 1, Date.now()), by, changes: changes.slice(from, from + LINE), ...(told && { told }) };
       batches.push(batch);
       save(batch);
       apply(now, batch.changes);
@@ -189,26 +191,22 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
     for (const [file, before] of now) if (!found.has(file)) changes.push([file, before, null]);
     lookedAt = started;
 
-    await note(changes, atWork());
+    await note(changes);
     for (const worker of over) worker.noted.add(root);
     void copy();
     return last();
   }
 
   /** Where not all is recorded, nobody knows what these files were before. */
-  async function wrote(worker: Worker, paths: readonly string[]): Promise<void> {
+  async function wrote(chat: string, paths: readonly string[]): Promise<void> {
     if (isGone() || !isWhole) return;
-    // Each line of the journal names all of its files once more.
-    for (let from = 0; from < paths.length; from += LINE) {
-      const files = paths.slice(from, from + LINE);
-      const changes = within(files).flatMap((file): Change[] => {
-        const [before, after] = [now.get(file) ?? null, lookAt(join(root, file))];
-        if (!after) return before ? [[file, before, null]] : [];
-        // A look may have come between the work and this word: then the same again says whose it was.
-        return [changeOf(file, after) ?? [file, after, after]];
-      });
-      await note(changes, [...atWork(), ...byOf({ ...worker, files })]);
-    }
+    const changes = paths.flatMap(within).flatMap((file): Change[] => {
+      const [before, after] = [now.get(file) ?? null, lookAt(join(root, file))];
+      if (!after) return before ? [[file, before, null]] : [];
+      // A look may have come between the work and this word: then the same again says whose it was.
+      return [changeOf(file, after) ?? [file, after, after]];
+    });
+    await note(changes, chat);
     void copy();
   }
 
@@ -272,8 +270,8 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
       return next;
     },
 
-    /** Notes what a step says it has just done to these files: what comes later may be others' work. */
-    wrote: (worker: Worker, paths: readonly string[]) => inTurn(() => wrote(worker, paths)),
+    /** Notes what a chat's tool says it has just done to these files: what comes later may be others' work. */
+    wrote: (chat: string, paths: readonly string[]) => inTurn(() => wrote(chat, paths)),
 
     /** Where there are too many files, only those that the agent names are looked at. */
     name(files: readonly string[]): void {

@@ -510,6 +510,19 @@ it('tells what tools say they wrote from what else changed meanwhile, and sees w
   expect(text('deck.pptx')).toBe('deck.pptx');
 });
 
+it('a file that a step fetched and then changed is kept, also when something looked at the folder in between', async () => {
+  const outside = join(base, 'letter.txt');
+  writeFileSync(outside, "the person's\n");
+  await age();
+  const done = await step(async () => {
+    renameSync(outside, at('letter.txt'));
+    await step(() => {}, { chat: 'b', files: [] });
+    appendFileSync(at('letter.txt'), "the agent's\n");
+  });
+  await back([done]);
+  expect(text('letter.txt')).toContain("the person's");
+});
+
 describe('a record', () => {
   it('tells what steps changed, without what programs make', async () => {
     put('.gitignore', 'dist/\n');
