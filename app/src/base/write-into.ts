@@ -23,6 +23,7 @@ import { basename, dirname, extname, join, resolve } from 'node:path';
 import { putInPlaceSync } from '@agent-vantle/system/files';
 import { isClosed, isShared } from '@agent-vantle/system/own-folder';
 import { insideFolder } from './inside';
+import { noteWritten } from './written-files';
 
 /** Why a file isn't written, in a sentence for the agent and the person. */
 export class WriteRefused extends Error {
@@ -160,6 +161,7 @@ function open(given: string | string[], path: string, { fresh = false }: WriteOp
       if (fresh) rmSync(target, { force: true });
       throw error;
     }
+    noteWritten(place);
     return place;
   }
 

@@ -1,6 +1,7 @@
 /** Asks the application for a job that a tool server can't do itself. */
 import { readFileSync } from 'node:fs';
 import { request } from 'undici';
+import { noteWritten } from '../base/written-files';
 
 /** A page may be looked at for minutes, behind others that wait for the same eyes. */
 const PATIENCE_MS = 15 * 60_000;
@@ -15,7 +16,8 @@ export async function askApplication<T>(job: string, body: object, file = proces
     headersTimeout: PATIENCE_MS,
     bodyTimeout: PATIENCE_MS,
   });
-  const { value, error } = (await answer.json()) as { value?: T; error?: string };
+  const { value, error, written = [] } = (await answer.json()) as { value?: T; error?: string; written?: string[] };
+  noteWritten(...written);
   if (error) throw new Error(error);
   return value as T;
 }

@@ -1,6 +1,7 @@
 /** What a tool server has in common with the others: which of its tools the agent gets, and how a failure reaches it. */
 import type { BuiltinTool } from '@agent-vantle/contract/agent-tools';
 import type { RegisteredTool } from '@modelcontextprotocol/sdk/server/mcp.js';
+import { watchWriting, writtenNote } from '../base/written-files';
 import { type Extra, stayingAlive } from './signs-of-life';
 
 /** The agent gets only the tools in `offered`: the application names those that it has a place for. */
@@ -17,11 +18,12 @@ const reasonIn = ({ message, cause }: Error): string => [message, (cause as Erro
 
 /** The answer of a call, a text or several parts; `reasonOf` tells a failure in words for the agent. */
 export async function answer(work: () => Promise<string | Content[]>, reasonOf: (error: Error) => string = reasonIn) {
+  const { done, written } = watchWriting(work);
   try {
-    const done = await work();
-    return { content: typeof done === 'string' ? [text(done)] : done };
+    const said = await done;
+    return { content: typeof said === 'string' ? [text(said)] : said, ...writtenNote(written) };
   } catch (error) {
-    return { content: [text(reasonOf(error as Error))], isError: true };
+    return { content: [text(reasonOf(error as Error))], isError: true, ...writtenNote(written) };
   }
 }
 

@@ -78,6 +78,9 @@ export type BuiltinTool = ToolOf<ToolServer>;
 export type ToolOf<S extends ToolServer> = { [K in S]: keyof (typeof SERVER_TOOLS)[K] & string }[S];
 export const toolsOf = <S extends ToolServer>(server: S) => Object.keys(SERVER_TOOLS[server]) as ToolOf<S>[];
 
+/** Under this name the result of a call says which of the person's files it has written or deleted. */
+export const WRITTEN_FILES = 'agent-vantle/written';
+
 /**
  * What special work needs: the agent is told of these groups in a line each, and gets the tools themselves once a skill, a note
  * or the agent names one.

@@ -50,6 +50,8 @@ export interface ToolContext {
   signal: AbortSignal;
   /** Asks the rules, and the person when they say so. Resolves when allowed, throws a ToolError when refused. */
   permit(request: Pick<WirePermissionRequest, 'action' | 'resources'> & Partial<Pick<WirePermissionRequest, 'save' | 'message' | 'metadata'>>): Promise<void>;
+  /** Says which files the call has just written or deleted, by their whole paths: an undo tells them from what others did meanwhile. */
+  wrote(paths: readonly string[]): Promise<void>;
   /** Shows a form and waits for the answer; throws a ToolError when it is dismissed. */
   ask(form: Pick<WireForm, 'title' | 'fields'>): Promise<Answered>;
   /** Runs a helper chat to its end and gives its last text. */
@@ -135,6 +137,8 @@ export interface BegunStep {
   from: number;
   /** Not all that it can reach is recorded. */
   isPart: boolean;
+  /** Some of what it did, by these whole paths. */
+  wrote(paths: readonly string[]): Promise<void>;
   /** Records the end, and gives the files that the step changed, without what programs make. */
   end(): Promise<{ to: number; files: string[] }>;
 }

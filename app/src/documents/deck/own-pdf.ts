@@ -1,6 +1,7 @@
 /** The PDF that stands beside a designed deck. */
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { basename } from 'node:path';
+import { noteWritten } from '../../base/written-files';
 import { PDF_MARK } from './pdf/mark';
 
 export function isOwnPdf(path: string): boolean {
@@ -17,5 +18,6 @@ export function removeOldPdf(pptx: string): string {
   const old = [stem, ...(existsSync(`${stem}-slides.pptx`) ? [] : [`${stem}-slides`])].map((path) => `${path}.pdf`).find(isOwnPdf);
   if (!old) return '';
   rmSync(old);
+  noteWritten(old);
   return `${basename(old)} beside it showed the deck as it was before and was removed: say so, and that a new one can be exported from PowerPoint.`;
 }

@@ -2,6 +2,7 @@
 import { basename, dirname, extname, join } from 'node:path';
 import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import { WriteRefused } from '../../base/write-into';
+import { watchWriting } from '../../base/written-files';
 import { blocksOf, type DocumentBlock } from '../blocks';
 import type { Illustrated } from '../deck/tools';
 import { checkExt, DocError, editOutput, freeOutput, inside, makeFolderInProject, project, resolveRead, resolveWrite, writeInProject } from '../paths';
@@ -108,10 +109,11 @@ export interface Answer {
   isError?: true;
   /** Nothing that the tool foresaw: what it was loaded with may have taken harm. */
   isUnforeseen?: true;
+  /** Whole paths of the files that it wrote or deleted. */
+  written?: string[];
 }
 
-/** The answer of a call, with failures as sentences for the agent. */
-export async function answer(name: unknown, given: unknown, chat?: string): Promise<Answer> {
+async function answerOf(name: unknown, given: unknown, chat?: string): Promise<Answer> {
   try {
     const reply = await call(name, given, chat);
     return typeof reply === 'string' ? { text: reply } : reply;
@@ -121,4 +123,11 @@ export async function answer(name: unknown, given: unknown, chat?: string): Prom
     process.stderr.write(`[documents] ${(stack ?? message).replaceAll('\n', ' ')}\n`);
     return { text: `The document tool failed: ${message.slice(0, 400)}`, isError: true, isUnforeseen: true };
   }
+}
+
+/** The answer of a call, with failures as sentences for the agent. */
+export async function answer(name: unknown, given: unknown, chat?: string): Promise<Answer> {
+  const { done, written } = watchWriting(() => answerOf(name, given, chat));
+  const said = await done;
+  return written.size ? { ...said, written: [...written] } : said;
 }

@@ -1,6 +1,7 @@
 /** The Model Context Protocol over standard input and output: one JSON-RPC message a line. */
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
+import { writtenNote } from '../../base/written-files';
 import type { Answer } from './call';
 import { TOOLS } from './tools';
 
@@ -28,9 +29,9 @@ export async function handle({ method, params }: Request, callTool: CallTool): P
     case 'tools/call': {
       // Which chat asks; the engine says so to the application's own servers.
       const chat = params?._meta?.['agent-vantle/chat'];
-      const { text, pictures = [], isError } = await callTool(params?.name, params?.arguments, typeof chat === 'string' ? chat : undefined);
+      const { text, pictures = [], isError, written } = await callTool(params?.name, params?.arguments, typeof chat === 'string' ? chat : undefined);
       const shown = pictures.map((data) => ({ type: 'image', data, mimeType: 'image/jpeg' }));
-      return { content: [{ type: 'text', text }, ...shown], ...(isError && { isError }) };
+      return { content: [{ type: 'text', text }, ...shown], ...(isError && { isError }), ...writtenNote(written) };
     }
     default:
       return undefined;

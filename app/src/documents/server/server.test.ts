@@ -21,7 +21,12 @@ const { folder, at, put } = testProject();
 const OBJECT_NAMES = Object.getOwnPropertyNames(Object).length;
 
 interface Reply {
-  result: { protocolVersion: string; tools: { name: string; annotations: { readOnlyHint: boolean } }[]; content: { text: string }[] };
+  result: {
+    protocolVersion: string;
+    tools: { name: string; annotations: { readOnlyHint: boolean } }[];
+    content: { text: string }[];
+    _meta?: Record<string, unknown>;
+  };
 }
 
 /** Sends lines to the server and gives its answers by their ids. */
@@ -89,6 +94,20 @@ test('every kind of file is written and read back', async () => {
   expect(await use('spreadsheet_create', { path: 'a.csv', sheets: [{ rows: [['x', 1]] }] })).toBe(`Saved: ${at('a.csv')}\nCSV: 1 row(s)`);
   expect(await use('document_create', { path: 'a.rtf', markdown: 'x' })).toBe('A document must end in .docx or .pdf or .md or .txt.');
   expect(existsSync(at('a.rtf'))).toBe(false);
+});
+
+test('every file that a call writes or deletes is named beside its answer', async () => {
+  const slides = [{ title: 'One' }, { title: 'Two' }];
+  const asked = [
+    tool(1, 'presentation_create', { path: 'told/deck.pptx', slides }),
+    tool(2, 'presentation_edit', { path: 'told/deck.pptx', overwrite: true, operations: [{ op: 'deleteSlide', slide: 2 }] }),
+    tool(3, 'document_read', { path: 'told/deck.pptx' }),
+  ];
+  const written: unknown[] = [];
+  for (const each of asked) written.push([...(await say(each)).values()][0]!.result._meta?.['agent-vantle/written']);
+  const both = [at('told/deck.pptx'), at('told/deck.pdf')];
+  expect(written).toEqual([both, both, undefined]);
+  expect(existsSync(at('told/deck.pdf'))).toBe(false);
 });
 
 test('edits sent at once all last', async () => {

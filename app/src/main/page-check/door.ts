@@ -9,6 +9,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { messageOf } from '@agent-vantle/contract/reading';
 import { writeAtomic } from '../../base/atomic-file';
+import { watchWriting } from '../../base/written-files';
 import { requestBody } from '../http-body';
 
 const BODY_LIMIT = 64 * 1024 * 1024;
@@ -35,10 +36,12 @@ export function createToolDoor({ file, log }: { file: string; log: (text: string
     if (!knows(request)) return say(403, { error: 'Not available here.' });
     const job = request.method === 'POST' ? jobs.get((request.url ?? '').slice(1)) : undefined;
     if (!job) return say(404, { error: 'Not available here.' });
+    const { done, written } = watchWriting(async () => job(await read(request)));
     try {
-      say(200, { value: (await job(await read(request))) ?? null });
+      const value = (await done) ?? null;
+      say(200, { value, written: [...written] });
     } catch (error) {
-      say(200, { error: messageOf(error).slice(0, 500) || 'That did not work.' });
+      say(200, { error: messageOf(error).slice(0, 500) || 'That did not work.', written: [...written] });
     }
   }
 

@@ -5,13 +5,17 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { WRITTEN_FILES } from '@agent-vantle/contract/agent-tools';
 import { hasLinks } from '@agent-vantle/system/testing';
 import { build as bundle } from 'esbuild';
 import { afterAll, beforeAll, describe, expect, it, test } from 'vitest';
 import { type Driver, startApp } from '../../../../platform/desktop/test-app/driver';
 import type { PageCheckResult } from '../../base/page-results';
+import { writeInto } from '../../base/write-into';
 import { buildPages } from '../../renderer/build.mjs';
 import { checkText } from '../../servers/browser/pages';
+import { askApplication } from '../../servers/door';
+import { answer } from '../../servers/serving';
 import { createToolDoor } from './door';
 import { mayLoad } from './guard';
 import { brandCss, pageCount } from './print';
@@ -32,6 +36,13 @@ test('the door for tools opens only to who has its key', async () => {
   const { origin, key } = JSON.parse(readFileSync(door.file, 'utf8')) as { origin: string; key: string };
   const knock = async (given: string) => (await fetch(`${origin}/job`, { method: 'POST', headers: { 'x-av-door': given }, body: '{}' })).status;
   expect([await knock(key), await knock(key.replace(/./g, 'x')), await knock('')]).toEqual([200, 403, 403]);
+  // What the application writes for a tool counts as written by it.
+  door.handle('print', async () => {
+    writeInto(folder, join(folder, 'book.pdf'), 'x');
+    throw new Error('No preview could be drawn.');
+  });
+  const said = await answer(() => askApplication('print', {}, door.file));
+  expect(said).toMatchObject({ isError: true, _meta: { [WRITTEN_FILES]: [join(folder, 'book.pdf')] } });
   door.close();
 });
 

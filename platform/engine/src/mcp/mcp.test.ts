@@ -18,7 +18,7 @@ require('fs').appendFileSync(__filename + '.starts', 'x');
 if (mode === 'early') { console.error('no key: ' + process.env.KEY); process.exit(2); }
 console.log('a banner that is no message');
 const say = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }));
-let tools = ['where', 'die', 'fail', 'child'];
+let tools = ['where', 'die', 'fail', 'child', 'write'];
 require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
   const { id, method, params } = JSON.parse(line);
   const answer = (result) => say({ id, result });
@@ -28,6 +28,7 @@ require('readline').createInterface({ input: process.stdin }).on('line', (line) 
   if (method !== 'tools/call') return;
   if (params.name === 'where') text(JSON.stringify({ cwd: process.cwd(), env: process.env, pid: process.pid }));
   if (params.name === 'fail') text('no such page', { isError: true });
+  if (params.name === 'write') text('half done', { isError: true, _meta: { 'agent-vantle/written': ['/a.txt'] } });
   if (params.name === 'die') process.exit(1);
   if (params.name === 'child') {
     text(String(require('child_process').spawn(process.execPath, ['-e', 'setTimeout(() => {}, 30000)'], { detached: true, stdio: 'ignore', cwd: require('os').tmpdir() }).pid));
@@ -91,6 +92,16 @@ describe('local tool servers', () => {
     expect(trial.asked[0]).toEqual({ action: 'mine_where', resources: ['*'], save: ['*'], metadata: { input: {}, tool: 'where' } });
   });
 
+  it("are believed to have written files only where they are the application's", async () => {
+    start({ mine: local(), 'agent-vantle-web': local() });
+    const written: string[] = [];
+    trial.context.wrote = async (paths) => void written.push(...paths);
+    await expect(call('mine_write')).rejects.toThrow('half done');
+    expect(written).toEqual([]);
+    await expect(call('agent-vantle-web_write')).rejects.toThrow('half done');
+    expect(written).toEqual(['/a.txt']);
+  });
+
   onPosix('fail alone, with a reason that holds no secret', async () => {
     start(
       {
@@ -103,7 +114,7 @@ describe('local tool servers', () => {
       },
       { patience: 15_000 },
     );
-    expect(await names()).toEqual(['good_where', 'good_die', 'good_fail', 'good_child']);
+    expect(await names()).toEqual(['good_where', 'good_die', 'good_fail', 'good_child', 'good_write']);
     const reasons = Object.fromEntries(hub.status(trial.directory).map(({ name, status }) => [name, status.error]));
     expect(reasons).toEqual({
       good: undefined,

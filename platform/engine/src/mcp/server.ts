@@ -2,6 +2,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { WRITTEN_FILES } from '@agent-vantle/contract/agent-tools';
 import { boundedFetch, MessageTooLong } from '@agent-vantle/contract/bounded-fetch';
 import { reasonIn } from '@agent-vantle/contract/last-words';
 import type { WireMcpServer, WireMcpStatus } from '@agent-vantle/contract/wire';
@@ -152,6 +153,8 @@ const notMessages = (rubbish: string) => `It prints something else than tool ser
 
 export function connectServer(options: Options): Server {
   const { name, config, output, startLimit, log, onChange, lists } = options;
+  /** One of the application's. Nobody else's word counts for whose the person's files are. */
+  const isOwn = name.startsWith('agent-vantle-');
   let status: WireMcpStatus['status'] = { status: 'disabled' };
   let connection: Connection | null = null;
   let offered: OfferedTool[] = [];
@@ -309,7 +312,10 @@ export function connectServer(options: Options): Server {
             });
             calls++;
             try {
-              return await toolResult(await call(tool.name, input, context), fullName, output.of(context.sessionID));
+              const answer = await call(tool.name, input, context);
+              const written = isOwn && answer._meta?.[WRITTEN_FILES];
+              if (Array.isArray(written)) await context.wrote(written.filter((path) => typeof path === 'string'));
+              return await toolResult(answer, fullName, output.of(context.sessionID));
             } finally {
               calls--;
             }
@@ -325,7 +331,7 @@ export function connectServer(options: Options): Server {
     if (!connection) throw new ToolError(`The tool server ${name} is not running${status.error ? `: ${status.error}` : '.'}`, 'server_gone');
     try {
       // The application's own servers keep some things by chat; to others it is none of their business.
-      const params = { name: tool, arguments: input, ...(name.startsWith('agent-vantle-') && { _meta: { 'agent-vantle/chat': sessionID } }) };
+      const params = { name: tool, arguments: input, ...(isOwn && { _meta: { 'agent-vantle/chat': sessionID } }) };
       return await connection.client.request({ method: 'tools/call', params }, connection.library.CallToolResultSchema, {
         signal,
         timeout: CALL_LIMIT,

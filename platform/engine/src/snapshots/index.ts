@@ -104,7 +104,14 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     const worker = workerOf(step);
     if (from === null) worker.isLate = true;
     workers.add(worker);
-    return { directory: root, from: from ?? known, end: () => end(record, worker, from ?? known) };
+    return {
+      directory: root,
+      from: from ?? known,
+      async wrote(paths) {
+        if (!step.files) await record.wrote(step.chat, paths).catch((error: Error) => log(`folder record: ${error.message}`));
+      },
+      end: () => end(record, worker, from ?? known),
+    };
   }
 
   async function planned(record: Record, chat: string, steps: readonly Step[], leave?: Leave) {

@@ -1,6 +1,6 @@
 /** Which of the recorded changes a chat's steps made. */
 import { dirname } from 'node:path';
-import { identityOf, isFolder, type Look, versionOf } from './look';
+import { identityOf, isFolder, isUntouched, type Look, versionOf } from './look';
 import { type Batch, type By, folded, type Record } from './record';
 
 /** A time between two places in the record. */
@@ -16,6 +16,8 @@ export interface OwnChange {
   step: Span;
   /** The step said that it writes to this file. */
   isNamed: boolean;
+  /** Nobody needs to doubt that it was the chat's. What an undo does is the same: the tool may have changed what a command had just fetched. */
+  isSure: boolean;
   /** Others were at work at the same time, and it may be theirs. */
   isShared: boolean;
   /** What came is older than the step, which took it from outside the folder. */
@@ -54,22 +56,33 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
   const found: OwnChange[] = [];
   /** What looks older than the step that it came with. */
   const older: { change: OwnChange; since: number; span: Span }[] = [];
-  /** Files that each step changed, or moved from their places. */
-  const touched = new Map<Span, Set<string>>();
-  for (const { id, by, changes } of batches) {
+  /** What each step found in the folder and changed or moved, and where. */
+  const touched = new Map<Span, { items: Set<string>; places: Set<string> }>();
+  for (const { id, by, changes, told } of batches) {
     const span = spans.find(({ from, to }) => id > from && id <= to);
     if (!span) continue;
-    const inside = touched.get(span) ?? new Set();
+    const inside = touched.get(span) ?? { items: new Set(), places: new Set() };
     touched.set(span, inside);
     for (const [file, before, after] of changes) {
       const { own, isShared } = ownerOf(file, by, chat);
       // A step that didn't wait for the first look has nothing to do with what was there.
       if (!own.length || own.every(({ isLate, since }) => isLate && after && after.changed < since - TICK)) continue;
       const isNamed = own.some(({ files }) => files);
-      const change: OwnChange = { file, before, after, step: span, isNamed, isShared, isFetched: false };
+      const isSure = isNamed || told === chat;
+      // The tool's word for what was seen before it came.
+      if (before && after && isUntouched(before, after)) {
+        const seen = found.findLast((change) => change.file === file);
+        if (seen) seen.isSure = isSure;
+        continue;
+      }
+      const change: OwnChange = { file, before, after, step: span, isNamed, isSure, isShared, isFetched: false };
       found.push(change);
       const isNew = !(before && after && identityOf(before) === identityOf(after));
-      if (before && !(after && contents.isSame(before, after))) inside.add(identityOf(before));
+      if (!(before && after && contents.isSame(before, after))) {
+        // Later in the step it may hold what came from elsewhere.
+        if (before && !inside.places.has(file)) inside.items.add(identityOf(before));
+        inside.places.add(file);
+      }
       const since = Math.min(...own.map((step) => step.since)) - TICK;
       if (isNew && after && !isNamed && (after.born < since || (!isFolder(after) && after.time < since))) older.push({ change, since, span });
     }
@@ -79,7 +92,7 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
   const isTakenOver = births(batches, new Set(older.map(({ change }) => change.file)));
   for (const { change, since, span } of older) {
     const after = change.after!;
-    change.isFetched = !touched.get(span)!.has(identityOf(after)) && (after.time < since || !isTakenOver(change.file, after));
+    change.isFetched = !touched.get(span)!.items.has(identityOf(after)) && (after.time < since || !isTakenOver(change.file, after));
   }
   // What an earlier one of the steps made is nobody else's, under whatever name, also when an undo and its way back made it anew.
   const restored = new Set<string>();

@@ -229,8 +229,11 @@ async function run(seed: number, mode: string): Promise<{ acts: Act[]; broken?: 
           open = { before: lookAt(root), lines: allLines(root), begun: await snapshots.begin([root], { chat: 'chat', home: root }) };
           await age();
         }
-        if (act.who === 'agent') carryOut(act, root, outside);
-        else letPersonWork(act);
+        if (act.who === 'agent') {
+          carryOut(act, root, outside);
+          // Some tools say at once what they wrote.
+          if (['write', 'edit', 'replace'].includes(act.do) && acts.length % 2) await open!.begun.wrote([join(root, act.file)]);
+        } else letPersonWork(act);
       }
     }
     return { acts, details: [] };

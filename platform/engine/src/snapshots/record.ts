@@ -36,6 +36,8 @@ export interface Batch {
   id: number;
   by: By[];
   changes: Change[];
+  /** The chat whose tool said at once that it wrote these files. */
+  told?: string;
 }
 
 /** One line of the journal must not keep other chats waiting. */
@@ -102,12 +104,14 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
     return mine;
   }
 
+  const within = (path: string) => (isWithin(path, root) ? slashes(relative(root, path)) : []);
+
   /** Steps that were open at any time since the last look, as far as they can reach into this folder. */
   const atWork = () =>
     [...workers].flatMap(({ noted, isOver: _, files, home, ...worker }): By[] => {
       if (noted.has(root) || !(isWithin(home, root) || isWithin(root, home))) return [];
-      const within = (path: string) => (isWithin(path, root) ? folded(slashes(relative(root, path))) : []);
-      return [{ ...worker, home: within(home)[0] ?? '', ...(files && { files: files.flatMap(within) }) }];
+      const [place = ''] = [home].flatMap(within);
+      return [{ ...worker, home: folded(place), ...(files && { files: files.flatMap(within).map(folded) }) }];
     });
 
   /** On a full disk the record goes on in memory, and is written when there is room again. */
@@ -134,10 +138,43 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
     return all.found;
   }
 
+  /** What became of a file that is there since it was last looked at. */
+  function changeOf(file: string, after: Look): Change | null {
+    const before = now.get(file) ?? null;
+    if (before && isUntouched(before, after) && !isFresh(before, lookedAt)) return null;
+    if (before?.inode === after.inode && isFile(after)) {
+      if (before.size === after.size && before.time === after.time && before.edition !== undefined) after.edition = before.edition;
+      // Somebody may have given it the size and time that it had before.
+      const isSuspect = before.changed !== after.changed || isFresh(before, lookedAt);
+      if (isSuspect && contents.hasOther(join(root, file), after)) after.edition = after.changed;
+    }
+    if (!before || before.mode !== after.mode || versionOf(before) !== versionOf(after) || before.to !== after.to) return [file, before, after];
+    before.changed = after.changed;
+    return null;
+  }
+
+  async function note(changes: readonly Change[], told?: string): Promise<void> {
+    const by = atWork();
+    for (let from = 0; from < changes.length; from += LINE) {
+      // Even if the journal should lack some after a kill, no other change may ever take their place.
+      const batch = { id: Math.max(last() + 1, Date.now()), by, changes: changes.slice(from, from + LINE), ...(told && { told }) };
+      batches.push(batch);
+      save(batch);
+      apply(now, batch.changes);
+      await pause();
+    }
+    for (const [file, , after] of changes) {
+      if (after && isFile(after) && !contents.isCopied(after)) bare.set(file, after);
+      else bare.delete(file);
+    }
+  }
+
+  // An unplugged disk is no reason to believe that somebody deleted everything.
+  const isGone = () => disk === undefined || diskOf() !== disk;
+
   async function update(): Promise<number> {
     next = null;
-    // An unplugged disk is no reason to believe that somebody deleted everything.
-    if (disk === undefined || diskOf() !== disk) throw new FolderGone(`The folder ${root} is no longer there.`);
+    if (isGone()) throw new FolderGone(`The folder ${root} is no longer there.`);
     const over = [...workers].filter(({ isOver }) => isOver);
     const started = Date.now();
     const found = await look();
@@ -148,36 +185,29 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
         await pause();
         from = performance.now();
       }
-      const before = now.get(file) ?? null;
-      if (before && isUntouched(before, after) && !isFresh(before, lookedAt)) continue;
-      if (before?.inode === after.inode && isFile(after)) {
-        if (before.size === after.size && before.time === after.time && before.edition !== undefined) after.edition = before.edition;
-        // Somebody may have given it the size and time that it had before.
-        const isSuspect = before.changed !== after.changed || isFresh(before, lookedAt);
-        if (isSuspect && contents.hasOther(join(root, file), after)) after.edition = after.changed;
-      }
-      if (!before || before.mode !== after.mode || versionOf(before) !== versionOf(after) || before.to !== after.to) changes.push([file, before, after]);
-      else before.changed = after.changed;
+      const change = changeOf(file, after);
+      if (change) changes.push(change);
     }
     for (const [file, before] of now) if (!found.has(file)) changes.push([file, before, null]);
     lookedAt = started;
 
-    const by = atWork();
-    for (let from = 0; from < changes.length; from += LINE) {
-      // Even if the journal should lack some after a kill, no other change may ever take their place.
-      const batch = { id: Math.max(last() + 1, Date.now()), by, changes: changes.slice(from, from + LINE) };
-      batches.push(batch);
-      save(batch);
-      apply(now, batch.changes);
-      await pause();
-    }
-    for (const [file, , after] of changes) {
-      if (after && isFile(after) && !contents.isCopied(after)) bare.set(file, after);
-      else bare.delete(file);
-    }
+    await note(changes);
     for (const worker of over) worker.noted.add(root);
     void copy();
     return last();
+  }
+
+  /** Where not all is recorded, nobody knows what these files were before. */
+  async function wrote(chat: string, paths: readonly string[]): Promise<void> {
+    if (isGone() || !isWhole) return;
+    const changes = paths.flatMap(within).flatMap((file): Change[] => {
+      const [before, after] = [now.get(file) ?? null, lookAt(join(root, file))];
+      if (!after) return before ? [[file, before, null]] : [];
+      // A look may have come between the work and this word: then the same again says whose it was.
+      return [changeOf(file, after) ?? [file, after, after]];
+    });
+    await note(changes, chat);
+    void copy();
   }
 
   /** On a full disk second names are left. */
@@ -239,6 +269,9 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
       resting = setTimeout(() => void inTurn(() => rest()).catch((error: Error) => log(`copies for undo: ${error.message}`)), REST).unref();
       return next;
     },
+
+    /** Notes what a chat's tool says it has just done to these files: what comes later may be others' work. */
+    wrote: (chat: string, paths: readonly string[]) => inTurn(() => wrote(chat, paths)),
 
     /** Where there are too many files, only those that the agent names are looked at. */
     name(files: readonly string[]): void {

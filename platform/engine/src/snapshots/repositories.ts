@@ -1,6 +1,9 @@
 /**
- * Repositories in an undo: what somebody committed stays. Only where a step did no more than switch or reset, and nobody
- * worked on since, a repository goes back like other files.
+ * Repositories in an undo. The files of one only make sense together, so what happens is decided for each as a whole:
+ *
+ * - Where somebody committed, the history stays, and only deleted files return. Where the steps did no more than switch or
+ *   reset, and nobody worked on since, it goes back like other files.
+ * - One that the steps made goes whole, unless others work with it; one that they deleted returns whole.
  */
 import { readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
@@ -11,34 +14,92 @@ import { type Batch, gitOf, isInGit, type Record } from './record';
 import { type Aside, freeName } from './settle';
 import type { Picture } from './take-back';
 
-/** What git doesn't write unless somebody works with it: many programs fetch by themselves. */
+// Names within a repository's folder.
+/** Written only when somebody works with it. Remote branches are not among them: many programs fetch by themselves. */
 const WORK = /^(?:(?:worktrees|modules)\/.+\/)?(?:(?:MERGE_|CHERRY_PICK_|REVERT_)?HEAD$|packed-refs$|(?:logs\/)?refs\/(?!remotes(?:\/|$))|logs\/HEAD$|rebase-)/;
 const SET_UP = /^(?:config$|hooks\/|info\/)/;
 const FETCHED = /(?:^|\/)refs\/remotes\//;
 const INDEX = /(?:^|\/)index$/;
-/** Where git keeps its state; others are notes of its last command. */
+/** What a repository needs; the rest are notes of git's last command. */
 const STATE = /(?:^|\/)(?:HEAD|index|packed-refs|config|config\.worktree|refs\/.*|hooks\/.*|info\/.*|logs\/.*)$/;
-const IN_OBJECTS = /\/objects\//;
 /** Those of a submodule lie deeper. */
 const OBJECTS = /^(?:(modules\/.+)\/)?objects(?:\/|$)/;
-/** The messages of steps that change no history. */
+const AN_OBJECT = /\/objects\//;
+
+/** How the log tells of what changes no history. */
 const IS_SWITCH = /^(?:checkout|reset|clone|rebase (?:-i )?\((?:start|abort|finish)\)): |^$/;
 
-export interface Repositories {
-  changes: OwnChange[];
-  /** Folders whose repository keeps its history. */
-  history: string[];
-  stayed: string[];
-  asides: Aside[];
+interface Undo {
+  record: Record;
+  /** All that the steps changed, the earliest first. */
+  all: readonly OwnChange[];
+  /** The folder as it will be. */
+  picture: Picture;
 }
 
 interface Repository {
+  /** Its ".git". */
   folder: string;
   /** Where its history lies: that of a worktree or submodule in another one. */
   home: string;
   changes: OwnChange[];
   /** When others worked with it, in the record's time. */
   uses: number[];
+}
+
+/** What is taken back of a change in a repository. */
+type Choice = (change: OwnChange) => OwnChange | null;
+const nothing: Choice = () => null;
+
+interface Verdict {
+  take: Choice;
+  /** The folder whose history stays. */
+  history?: string;
+  /** It came from elsewhere, and is left. */
+  stayed?: string;
+  /** Others work with the one in its place: it returns under another name. */
+  aside?: Aside;
+}
+
+export interface Repositories {
+  changes: OwnChange[];
+  history: string[];
+  stayed: string[];
+  asides: Aside[];
+}
+
+/** What is to be taken back of these changes: those in repositories as is decided for each, all others as they are. */
+export function keepHistory(record: Record, chat: string, spans: readonly Span[], all: readonly OwnChange[], picture: Picture): Repositories {
+  const repositories = repositoriesIn(record.root, all);
+  if (repositories.size) noteUses([...repositories.values()], record.batches, chat, spans);
+  const undo = { record, all, picture };
+  const verdicts = new Map([...repositories].map(([folder, repository]) => [folder, decide(undo, repository)]));
+  const changes = all.flatMap((change) => {
+    const verdict = verdicts.get(repositoryOf(change) ?? '');
+    return verdict ? (verdict.take(change) ?? []) : change;
+  });
+  const told = [...verdicts.values()];
+  return {
+    changes,
+    history: told.flatMap(({ history }) => history ?? []),
+    stayed: told.flatMap(({ stayed }) => stayed ?? []),
+    asides: told.flatMap(({ aside }) => aside ?? []),
+  };
+}
+
+/** The ".git" that was changed, or in which something was. */
+const repositoryOf = ({ file }: OwnChange) => (isInGit(`${file}/`) ? gitOf(`${file}/`) : null);
+
+function repositoriesIn(root: string, all: readonly OwnChange[]): Map<string, Repository> {
+  const found = new Map<string, Repository>();
+  for (const change of all) {
+    const folder = repositoryOf(change);
+    if (folder === null) continue;
+    const repository = found.get(folder) ?? { folder, home: homeOf(root, folder), changes: [], uses: [] };
+    repository.changes.push(change);
+    found.set(folder, repository);
+  }
+  return found;
 }
 
 function textIn(path: string): string {
@@ -54,15 +115,15 @@ function homeOf(root: string, folder: string): string {
   return place ? slashes(relative(root, resolve(root, dirname(folder), place))) : folder;
 }
 
-/** When somebody else worked with these repositories since the first of the steps. */
-function tellUsed(found: readonly Repository[], batches: readonly Batch[], chat: string, spans: readonly Span[]): void {
+/** Finds out when somebody else worked with these repositories since the first of the steps. */
+function noteUses(repositories: readonly Repository[], batches: readonly Batch[], chat: string, spans: readonly Span[]): void {
   const first = Math.min(...spans.map(({ from }) => from));
   for (const { id, by, changes } of batches) {
     if (id <= first) continue;
     for (const [file] of changes) {
       const name = isInGit(file) ? file.slice(gitOf(file).length + 1) : '';
       if (!(WORK.test(name) || SET_UP.test(name))) continue;
-      const unused = found.filter(({ home, uses }) => uses.at(-1) !== id && file.startsWith(`${home}/`));
+      const unused = repositories.filter(({ home, uses }) => uses.at(-1) !== id && file.startsWith(`${home}/`));
       if (!unused.length) continue;
       const { own, isShared } = ownerOf(file, by, chat);
       if (isShared || !own.length) for (const { uses } of unused) uses.push(id);
@@ -70,10 +131,11 @@ function tellUsed(found: readonly Repository[], batches: readonly Batch[], chat:
   }
 }
 
-/** Logs only grow, so that their sizes tell which lines a step wrote. */
-function hasCommitted({ root, contents }: Record, changes: readonly OwnChange[], all: readonly OwnChange[]): boolean {
+/** Whether the steps did more than switch or reset. Logs only grow, so that their sizes tell which lines a step wrote. */
+function hasCommitted({ record: { root, contents }, all }: Undo, changes: readonly OwnChange[]): boolean {
   const moved = new Map(all.flatMap(({ before }) => (before ? [[identityOf(before), before.size]] : [])));
   return changes.some(({ file, before, after, isNamed }) => {
+    // Only an undo names files in repositories.
     if (isNamed || !after || !file.endsWith('logs/HEAD')) return false;
     const from = before?.size ?? moved.get(identityOf(after)) ?? 0;
     const last = changes.findLast((change) => change.file === file)!;
@@ -84,141 +146,136 @@ function hasCommitted({ root, contents }: Record, changes: readonly OwnChange[],
   });
 }
 
-/** What is taken back of a change in a repository. */
-type Choice = (change: OwnChange) => OwnChange | null;
-const nothing: Choice = () => null;
+function decide(undo: Undo, repository: Repository): Verdict {
+  const { folder, changes } = repository;
+  const { now } = undo.record;
+  const first = changes.find(({ file }) => file === folder);
+  const [was, is] = [first ? first.before : now.get(folder), now.get(folder)];
+  if (!was || !is) return ofAnother(undo, repository);
+  // Some disks give a folder a new time of birth whenever something in it changes; files that nobody touched tell better.
+  const touched = new Set(changes.map(({ file }) => file));
+  const hasOld = ['config', 'description', 'HEAD'].some((name) => now.has(`${folder}/${name}`) && !touched.has(`${folder}/${name}`));
+  return hasOld || identityOf(was) === identityOf(is) ? ofTheSame(undo, repository) : ofAnother(undo, repository);
+}
 
-export function keepHistory(record: Record, chat: string, spans: readonly Span[], all: readonly OwnChange[], picture: Picture): Repositories {
-  const { root, now, batches, contents } = record;
-  const result: Repositories = { changes: [], history: [], stayed: [], asides: [] };
-  const folderOf = ({ file }: OwnChange) => (isInGit(`${file}/`) ? gitOf(`${file}/`) : null);
-  const found = new Map<string, Repository>();
-  for (const change of all) {
-    const folder = folderOf(change);
-    if (folder === null) continue;
-    const repository = found.get(folder) ?? { folder, home: homeOf(root, folder), changes: [], uses: [] };
-    repository.changes.push(change);
-    found.set(folder, repository);
+/** Notes of git's last command are of no use later, and may be gone. */
+function canReturn({ record: { contents } }: Undo, { file, before }: OwnChange): boolean {
+  if (before && AN_OBJECT.test(file)) contents.keepTime(before);
+  return !before || contents.isHeld(before) || STATE.test(file) || AN_OBJECT.test(file);
+}
+
+/** All as it was before the first of these changes, in place of whatever is there now. */
+function returning(undo: Undo, folder: string, changes: readonly OwnChange[], to = folder): Choice {
+  const firsts = new Set(new Map(changes.toReversed().map((change) => [change.file, change])).values());
+  return (change) => {
+    const file = to + change.file.slice(folder.length);
+    undo.picture.delete(file);
+    return firsts.has(change) && canReturn(undo, change) ? { ...change, file, after: null, isFetched: false } : null;
+  };
+}
+
+/** For one that the steps made, moved, deleted or put in the place of another. */
+function ofAnother(undo: Undo, repository: Repository): Verdict {
+  const { record, picture } = undo;
+  const { now } = record;
+  const { folder, changes, uses } = repository;
+  const itself = changes.filter(({ file }) => file === folder);
+  const [first, last] = [itself[0], itself.at(-1)];
+  const is = now.get(folder);
+  // Somebody else deleted it, or put another in its place.
+  if (!first || !last || (!is && last.after)) return { take: nothing };
+  if (is && !first.before && itself.some(({ isFetched }) => isFetched)) return { take: nothing, stayed: folder };
+
+  const isPresent = (look: Look | null) => Boolean(look && is && identityOf(look) === identityOf(is));
+  /** The steps' last removal of another than the one that is there now. */
+  const removal = itself.findLast(({ before }) => before && !isPresent(before));
+  const stays = is !== undefined && mustStay();
+  if (!stays) for (const file of now.keys()) if (file === folder || file.startsWith(`${folder}/`)) picture.delete(file);
+
+  const wasUsed = removal !== undefined && uses.some((id) => id <= removal.step.to);
+  // What the steps made themselves and nobody else worked with needn't return.
+  if (!removal || !(first.before || wasUsed)) return { take: nothing, ...(stays && { history: dirname(folder) }) };
+  const former = changes.filter(({ step }) => step.to <= removal.step.to);
+  // What was committed before it was deleted returns, too.
+  const wanted = wasUsed || hasCommitted(undo, former) ? former.filter(({ step }) => step === removal.step) : changes;
+  if (!stays) return { take: returning(undo, folder, wanted) };
+  const name = freeName(folder, (file) => now.has(file));
+  return { take: returning(undo, folder, wanted, name), aside: { file: folder, name } };
+
+  /** Whether the one that is there now holds more than the steps' own work. */
+  function mustStay(): boolean {
+    if (uses.some((id) => !removal || id > removal.step.to)) return true;
+    const isMoved = undo.all.some(({ file, before }) => file !== folder && isPresent(before));
+    if (isMoved) return hasCommitted(undo, changes);
+    // Worktrees would be left without their history.
+    return !last!.isNamed && [...now.keys()].some((file) => file.startsWith(`${folder}/worktrees/`));
   }
-  if (found.size) tellUsed([...found.values()], batches, chat, spans);
+}
 
-  const choices = new Map([...found].map(([folder, repository]) => [folder, choose(repository)]));
-  for (const change of all) {
-    const folder = folderOf(change);
-    const changed = folder === null ? change : choices.get(folder)!(change);
-    if (changed) result.changes.push(changed);
-  }
-  return result;
+/** For one that was there before and still is. */
+function ofTheSame(undo: Undo, repository: Repository): Verdict {
+  const { folder, changes, uses } = repository;
+  const hasWorked = changes.some((change) => WORK.test(nameIn(folder, change)));
+  return hasWorked && (uses.length > 0 || hasCommitted(undo, changes))
+    ? { take: onlyDeleted(undo, repository), history: dirname(folder) }
+    : { take: likeFiles(undo, repository, hasWorked) };
+}
 
-  function choose(repository: Repository): Choice {
-    const { folder, changes } = repository;
-    const first = changes.find(({ file }) => file === folder);
-    const [was, is] = [first ? first.before : now.get(folder), now.get(folder)];
-    // Some disks give a folder a new time of birth whenever something in it changes; files that nobody touched tell better.
-    const touched = new Set(changes.map(({ file }) => file));
-    const hasOld = ['config', 'description', 'HEAD'].some((name) => now.has(`${folder}/${name}`) && !touched.has(`${folder}/${name}`));
-    return was && is && (hasOld || identityOf(was) === identityOf(is)) ? ofSame(repository) : ofOther(repository);
-  }
+const nameIn = (folder: string, { file }: OwnChange) => file.slice(folder.length + 1);
 
-  /** Notes of git's last command are of no use later, and may be gone. */
-  function canReturn({ file, before }: OwnChange): boolean {
-    if (before && IN_OBJECTS.test(file)) contents.keepTime(before);
-    return !before || contents.isHeld(before) || STATE.test(file) || IN_OBJECTS.test(file);
-  }
+/** How the steps left each file. */
+const lastsOf = (changes: readonly OwnChange[]) => new Map(changes.map(({ file, after }) => [file, after]));
 
-  /** All as it was before the first of these changes, whatever is there now. */
-  function returning(folder: string, changes: readonly OwnChange[], to = folder): Choice {
-    const firsts = new Set(new Map(changes.toReversed().map((change) => [change.file, change])).values());
-    return (change) =>
-      firsts.has(change) && canReturn(change) ? { ...change, file: to + change.file.slice(folder.length), after: null, isFetched: false } : null;
-  }
+/** What the steps deleted, and nobody has made anew. */
+function isMissing(undo: Undo, lasts: ReadonlyMap<string, Look | null>, change: OwnChange): boolean {
+  return change.before !== null && !undo.record.now.has(change.file) && !lasts.get(change.file) && canReturn(undo, change);
+}
 
-  /** One that the steps made, moved, deleted or put in the place of another. */
-  function ofOther(repository: Repository): Choice {
-    const { folder, changes, uses } = repository;
-    const itself = changes.filter(({ file }) => file === folder);
-    const last = itself.at(-1);
-    const is = now.get(folder);
-    const isThis = (look: Look | null) => Boolean(look && is && identityOf(look) === identityOf(is));
-    // Somebody else deleted it, or put another in its place.
-    if (!last || (!is && last.after)) return nothing;
-    if (is && !itself[0]!.before && itself.some(({ isFetched }) => isFetched)) {
-      result.stayed.push(folder);
-      return nothing;
-    }
-    const removal = itself.findLast(({ before }) => before && !isThis(before));
-    const isUsed = uses.some((id) => !removal || id > removal.step.to);
-    const isMoved = is !== undefined && all.some(({ file, before }) => file !== folder && isThis(before));
+/** Whether the steps left one branch as it was, and are on another. */
+function canSwitchBack({ record: { root, contents } }: Undo, folder: string, changes: readonly OwnChange[]): boolean {
+  const formerOf = (name: string) => changes.find(({ file }) => file === `${folder}/${name}`)?.before;
+  const [head, index] = [formerOf('HEAD'), formerOf('index')];
+  const branch = head && /^ref: (\S+)/.exec(contents.bytes(head)?.toString() ?? '')?.[1];
+  const isOnBranch = textIn(join(root, folder, 'HEAD')).startsWith('ref: ');
+  return Boolean(branch && isOnBranch && index && contents.isHeld(index)) && !changes.some(({ file }) => file === `${folder}/${branch}`);
+}
 
-    const hasTrees = () => !last.isNamed && !isMoved && [...now.keys()].some((file) => file.startsWith(`${folder}/worktrees/`));
-    const stays = is !== undefined && (isUsed || (isMoved && hasCommitted(record, changes, all)) || hasTrees());
-    if (!stays) for (const file of now.keys()) if (file === folder || file.startsWith(`${folder}/`)) picture.delete(file);
-    const wasUsed = removal !== undefined && uses.some((id) => id <= removal.step.to);
-    if (!removal || !(itself[0]!.before || wasUsed)) {
-      if (stays) result.history.push(dirname(folder));
-      return nothing;
-    }
-    // What was committed before it was deleted returns, too.
-    const former = changes.filter(({ step }) => step.to <= removal.step.to);
-    const wanted = wasUsed || hasCommitted(record, former, all) ? former.filter(({ step }) => step === removal.step) : changes;
-    if (!stays) return returning(folder, wanted);
-    const name = freeName(folder, (file) => now.has(file));
-    result.asides.push({ file: folder, name });
-    return returning(folder, wanted, name);
-  }
+/** The history stays; deleted files return where it still lacks them. */
+function onlyDeleted(undo: Undo, { folder, changes, uses }: Repository): Choice {
+  const { root, contents } = undo.record;
+  const lasts = lastsOf(changes);
+  const packed = textIn(join(root, folder, 'packed-refs'));
+  // Commits on another branch stay there, while the folder returns to the branch that it was on.
+  const switchesBack = !uses.length && canSwitchBack(undo, folder, changes);
+  const former = returning(undo, folder, changes);
+  return (change) => {
+    const name = nameIn(folder, change);
+    if (switchesBack && (name === 'HEAD' || name === 'index')) return former(change);
+    if (SET_UP.test(name)) return change;
+    const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);
+    return isMissing(undo, lasts, change) && contents.isHeld(change.before!) && !isPacked ? change : null;
+  };
+}
 
-  /** Whether the steps left one branch as it was, and are on another. */
-  function canSwitchBack(folder: string, changes: readonly OwnChange[]): boolean {
-    const head = changes.find(({ file }) => file === `${folder}/HEAD`)?.before;
-    const index = changes.find(({ file }) => file === `${folder}/index`)?.before;
-    const branch =
-      head &&
-      contents
-        .bytes(head)
-        ?.toString()
-        .match(/^ref: (\S+)/)?.[1];
-    const isOnBranch = textIn(join(root, folder, 'HEAD')).startsWith('ref: ');
-    return Boolean(branch && isOnBranch && index && contents.isHeld(index)) && !changes.some(({ file }) => file === `${folder}/${branch}`);
-  }
-
-  /** One that was there before and still is. */
-  function ofSame(repository: Repository): Choice {
-    const { folder, changes, uses } = repository;
-    const lasts = new Map(changes.map(({ file, after }) => [file, after]));
-    const wasDeleted = (change: OwnChange) => change.before !== null && !now.has(change.file) && !lasts.get(change.file) && canReturn(change);
-    const nameOf = ({ file }: OwnChange) => file.slice(folder.length + 1);
-    const hasWorked = changes.some((change) => WORK.test(nameOf(change)));
-    if (hasWorked && (uses.length > 0 || hasCommitted(record, changes, all))) {
-      result.history.push(dirname(folder));
-      const packed = textIn(join(root, folder, 'packed-refs'));
-      // Commits on another branch stay there, while the folder returns to the branch that it was on.
-      const hasSwitched = !uses.length && canSwitchBack(folder, changes);
-      if (hasSwitched) for (const name of ['HEAD', 'index']) picture.delete(`${folder}/${name}`);
-      const former = returning(folder, changes);
-      return (change) => {
-        const name = nameOf(change);
-        if (hasSwitched && (name === 'HEAD' || name === 'index')) return former(change);
-        if (SET_UP.test(name)) return change;
-        const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);
-        return wasDeleted(change) && contents.isHeld(change.before!) && !isPacked ? change : null;
-      };
-    }
-    const afresh = returning(folder, changes);
-    const made = new Set<string | undefined>(changes.flatMap((change) => (change.before ? [] : nameOf(change))));
-    return (change) => {
-      const { file, before, after } = change;
-      const name = nameOf(change);
-      const objects = OBJECTS.exec(name);
-      if (objects && !made.has(objects[1])) return wasDeleted(change) ? change : null;
-      const [last, is] = [lasts.get(file), now.get(file)];
-      if (INDEX.test(name) && before && is && !(last && versionOf(last) === versionOf(is))) {
-        // Git writes it anew whenever somebody looks; it belongs to the HEAD that goes back.
-        if (!hasWorked) return null;
-        picture.delete(file);
-        return afresh(change);
-      }
-      if (FETCHED.test(name) && is && !(last && versionOf(last) === versionOf(is))) return null;
-      return before && after && !(STATE.test(name) && contents.isHeld(before)) ? null : change;
-    };
-  }
+/** Nobody committed anything: HEAD, index and branches go back. */
+function likeFiles(undo: Undo, { folder, changes }: Repository, hasWorked: boolean): Choice {
+  const { now, contents } = undo.record;
+  const lasts = lastsOf(changes);
+  const former = returning(undo, folder, changes);
+  /** Submodules among them, which go with their objects. */
+  const made = new Set<string | undefined>(changes.flatMap((change) => (change.before ? [] : nameIn(folder, change))));
+  return (change) => {
+    const { file, before, after } = change;
+    const name = nameIn(folder, change);
+    const objects = OBJECTS.exec(name);
+    // Objects are never removed: others may need them by now.
+    if (objects && !made.has(objects[1])) return isMissing(undo, lasts, change) ? change : null;
+    const [last, is] = [lasts.get(file), now.get(file)];
+    const isChangedSince = is !== undefined && !(last && versionOf(last) === versionOf(is));
+    // Git writes it anew whenever somebody looks; it belongs to the HEAD that goes back.
+    if (INDEX.test(name) && before && isChangedSince) return hasWorked ? former(change) : null;
+    if (FETCHED.test(name) && isChangedSince) return null;
+    const isNote = before !== null && after !== null && !(STATE.test(name) && contents.isHeld(before));
+    return isNote ? null : change;
+  };
 }

@@ -482,6 +482,47 @@ it(
   GIT_HEAVY.timeout,
 );
 
+it('tells what tools say they wrote from what else changed meanwhile, and sees who went on with it', async () => {
+  for (const file of ['old.pdf', 'notes.txt', 'deck.pptx']) put(file, file);
+  await age();
+  const begun = await snapshots.begin([folder], { chat: 'a', home: folder });
+  const write = async (...files: string[]) => {
+    for (const file of files) {
+      rmSync(at(file), { force: true });
+      put(file, `${file} by a tool`);
+    }
+    // Another chat's step looks at the folder before the tool has said a word.
+    if (files.includes('seen.docx')) await step(() => {}, { chat: 'b', files: [] });
+    await begun.wrote([...files.map(at), join(base, 'elsewhere.txt')]);
+  };
+  await write('deck.pptx', 'new/deck.pdf');
+  await write('seen.docx', 'continued.docx');
+  rmSync(at('old.pdf'));
+  await begun.wrote([at('old.pdf')]);
+  put('notes.txt', 'by the person');
+  put('continued.docx', 'continued by the person');
+  const done = { directory: begun.directory, from: begun.from, to: (await begun.end()).to };
+  const { files, meanwhile } = await snapshots.preview('a', [done]);
+  expect(files.map(({ file }) => file).sort()).toEqual(['continued.docx', 'deck.pptx', 'new/deck.pdf', 'notes.txt', 'old.pdf', 'seen.docx']);
+  expect(meanwhile.sort()).toEqual(['continued.docx', 'notes.txt']);
+  await back([done]);
+  expect(readdirSync(folder).sort()).toEqual(['deck.pptx', 'notes.txt', 'old.pdf']);
+  expect(text('deck.pptx')).toBe('deck.pptx');
+});
+
+it('a file that a step fetched and then changed is kept, also when something looked at the folder in between', async () => {
+  const outside = join(base, 'letter.txt');
+  writeFileSync(outside, "the person's\n");
+  await age();
+  const done = await step(async () => {
+    renameSync(outside, at('letter.txt'));
+    await step(() => {}, { chat: 'b', files: [] });
+    appendFileSync(at('letter.txt'), "the agent's\n");
+  });
+  await back([done]);
+  expect(text('letter.txt')).toContain("the person's");
+});
+
 describe('a record', () => {
   it('tells what steps changed, without what programs make', async () => {
     put('.gitignore', 'dist/\n');

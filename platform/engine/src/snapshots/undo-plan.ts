@@ -22,7 +22,7 @@ export function planUndo(record: Record, chat: string, spans: readonly Span[], l
   const isLeft = (file: string) => leave.has(file) || (isInGit(file) && leave.has(gitOf(file)));
   const all = ownChanges(record, chat, spans);
   const own = all.filter(({ file }) => !isLeft(file));
-  const unnamed = new Set(own.flatMap(({ file, isNamed }) => (isNamed ? [] : isInGit(file) ? gitOf(file) : file)));
+  const unnamed = new Set(own.flatMap(({ file, isSure }) => (isSure ? [] : isInGit(file) ? gitOf(file) : file)));
   const picture: Picture = new Map(now);
   const { changes, history, stayed, asides } = keepHistory(record, chat, spans, own, picture);
   const kept = takeBack(contents, picture, changes);

@@ -50,6 +50,7 @@ export function changeTools(skills: readonly string[], seen: Seen): Tool[] {
         await replaceFile(place.path, encode(after)).catch((error) => {
           throw readable(error, place.name);
         });
+        await context.wrote([place.path]);
         // An edit shows the chat nothing of what others wrote beside it.
         if (!isOutdated) await seen.note(context.sessionID, place.path);
       });

@@ -19,6 +19,7 @@ export function createTrial() {
     agent: 'build',
     directory,
     signal: stop.signal,
+    wrote: async () => {},
     async permit(request) {
       asked.push(request);
       if (refused.has(request.action)) throw new ToolError('refused', 'permission_denied');

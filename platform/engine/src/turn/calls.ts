@@ -18,8 +18,11 @@ const LOOKS = /^(?:read|glob|grep|list|agent-vantle-documents_document_read)$/;
 
 export type RunHelper = (parent: StoredSession, options: Parameters<ToolContext['runHelper']>[0], signal: AbortSignal) => Promise<string>;
 
-/** Runs before an allowed call does anything; `wasAsked`: the person took their time to decide about it. */
-type OnLeave = (wasAsked: boolean) => Promise<void>;
+interface StepListener {
+  /** Runs before an allowed call does anything; `wasAsked`: the person took their time to decide about it. */
+  onLeave(wasAsked: boolean): Promise<void>;
+  wrote: ToolContext['wrote'];
+}
 
 type Kind = 'edit' | 'command' | 'helper' | 'connected';
 
@@ -50,9 +53,9 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
     return 0;
   }
 
-  async function run(call: Call, repeats: number, session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, onLeave: OnLeave) {
+  async function run(call: Call, repeats: number, session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, listener: StepListener) {
     const permit: ToolContext['permit'] = async (request) => {
-      await onLeave((await authority.permit(session, agent, request, call.id, signal)) === 'asked');
+      await listener.onLeave((await authority.permit(session, agent, request, call.id, signal)) === 'asked');
     };
     let result: ToolResult;
     try {
@@ -72,6 +75,7 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
         directory: session.location.directory,
         signal,
         permit,
+        wrote: listener.wrote,
         ask: (form) => requests.askForm({ ...form, sessionID: session.id, toolCallID: call.id }, signal),
         runHelper: (options) => runHelper(session, options, signal),
       });
@@ -85,7 +89,7 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
   }
 
   return {
-    async run(calls: Call[], session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, onLeave: OnLeave) {
+    async run(calls: Call[], session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, listener: StepListener) {
       const made: { kind: Kind; done: Promise<void> }[] = [];
       const running = calls.map((call) => {
         const repeats = circle(call);
@@ -93,7 +97,7 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
         const isLook = LOOKS.test(call.name);
         const isIndependent = INDEPENDENT.test(call.name);
         const before = isIndependent ? [] : made.filter((each) => isLook || WAITS_FOR[kind].includes(each.kind));
-        const done = Promise.all(before.map((each) => each.done)).then(() => run(call, repeats, session, agent, answer, signal, onLeave));
+        const done = Promise.all(before.map((each) => each.done)).then(() => run(call, repeats, session, agent, answer, signal, listener));
         if (!isIndependent && !isLook) made.push({ kind, done });
         return done;
       });

@@ -33,6 +33,8 @@ export interface StepChanges {
   prepare(): void;
   /** Tools must wait for it. `written`: paths that the step's calls write to; `isOpen`: others may change anything. */
   begin(written: string[], isOpen: boolean): Promise<Kept>;
+  /** What one of its calls has just written. */
+  wrote(paths: readonly string[]): Promise<void>;
   /** Null when nothing was begun. */
   end(): Promise<{ kept: Kept; files: string[] } | null>;
 }
@@ -56,6 +58,7 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
       unrecorded = isPart || files.some((path) => relative(directory, path).startsWith('..'));
       return { states: { directory, from } };
     },
+    wrote: async (paths) => step?.wrote(paths),
     async end() {
       if (!step) return null;
       const { directory, from } = step;

@@ -279,7 +279,7 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       await recorded;
       if (wasAsked && mayChange && isAlone) await record();
     };
-    if (calls.length) await runner.run(calls, session, agent, answer, signal, onLeave);
+    if (calls.length) await runner.run(calls, session, agent, answer, signal, { onLeave, wrote: changes.wrote });
     await recorded;
 
     finish(answer, signal.aborted ? 'interrupted' : reason, tokens);

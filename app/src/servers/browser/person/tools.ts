@@ -10,6 +10,7 @@ import { z } from 'zod';
 import { freeName } from '../../../base/free-name';
 import { fillInProject, project, resolveWrite } from '../../../documents/paths';
 import { askApplication } from '../../door';
+import { answer, picture, text } from '../../serving';
 import { type Extra, stayingAlive } from '../../signs-of-life';
 
 interface Answer {
@@ -31,16 +32,14 @@ async function ask(tool: string, asked: object, extra: Extra) {
   // Whatever the browser waits for is off once the person has stopped the agent.
   const stop = () => void askApplication('browser-stop', { call }, state).catch(() => {});
   signal.addEventListener('abort', stop, { once: true });
-  try {
+  const work = async () => {
     signal.throwIfAborted(); // it waited behind other steps
-    const { text, picture, file } = await stayingAlive(
-      extra,
-      askApplication<Answer>('browser', { call, tool, chat: _meta?.['agent-vantle/chat'], asked }, state),
-    );
-    const said = { type: 'text' as const, text: file ? await takeIn(file) : text };
-    return { content: picture ? [said, { type: 'image' as const, data: picture, mimeType: 'image/jpeg' }] : [said] };
-  } catch (error) {
-    return { content: [{ type: 'text' as const, text: (error as Error).message }], isError: true };
+    const asking = askApplication<Answer>('browser', { call, tool, chat: _meta?.['agent-vantle/chat'], asked }, state);
+    const said = await stayingAlive(extra, asking);
+    return [text(said.file ? await takeIn(said.file) : said.text), ...picture(said.picture)];
+  };
+  try {
+    return await answer(work, ({ message }) => message);
   } finally {
     signal.removeEventListener('abort', stop);
   }
@@ -127,9 +126,9 @@ export function registerPersonBrowser(server: McpServer, offered: string[]): voi
     if (!offered.includes(name)) continue;
     server.registerTool(name, { ...tool, inputSchema: tool.inputSchema as z.ZodRawShape }, (asked: object, extra: Extra) => {
       const chat = extra._meta?.['agent-vantle/chat'];
-      const answer = (last.get(chat) ?? Promise.resolve()).then(() => ask(name, asked, extra));
-      last.set(chat, answer);
-      return answer;
+      const answered = (last.get(chat) ?? Promise.resolve()).then(() => ask(name, asked, extra));
+      last.set(chat, answered);
+      return answered;
     });
   }
 }
