@@ -206,6 +206,8 @@ test('the picture request is passed on as typed', async () => {
   await seen();
   await userEvent.click(button('Search'));
   expect(onChoose.mock.calls).toEqual([['search', ' sea ']]);
+  fireEvent.change(screen.getByLabelText('What'), { target: { value: 'x'.repeat(2001) } });
+  expect([screen.getByRole('alert').textContent, button('Search').disabled]).toEqual(['An answer here holds up to 2000 characters.', true]);
 });
 
 test('an action card shows only the ways on it has', () => {
