@@ -55,26 +55,35 @@ async function pictureOf(file: UiFile, folder: string): Promise<string | null> {
   return preview.kind === 'image' ? drawnPicture(preview.dataUrl) : null;
 }
 
-/** Gives a file's picture as a data address: "" until it has arrived, and for files that have none. */
-export function useRemoteImages(folder: string): (file: UiFile) => string {
+/** Gives a file's picture as a data address: "" until it has arrived, and for files that have none. Each other `changes` may be one of a file shown. */
+export function useRemoteImages(folder: string, changes?: unknown): (file: UiFile) => string {
   const [pictures, setPictures] = useState<ReadonlyMap<string, string>>(new Map());
-  const asked = useRef(new Set<string>());
+  const asked = useRef(new Map<string, { file: UiFile; version?: string }>());
+  const read = useCallback(
+    async (key: string) => {
+      const entry = asked.current.get(key)!;
+      const { file } = entry;
+      const version = isFile(file) ? await call(host().engine.fileVersion(folder, file.name)).catch(() => '') : '';
+      if (entry.version === version) return;
+      entry.version = version;
+      const picture = await pictureOf(file, folder).catch(() => null); // the placeholder stays
+      if (picture?.startsWith('data:image/')) setPictures((known) => new Map(known).set(key, picture));
+    },
+    [folder],
+  );
+  useEffect(() => {
+    for (const key of asked.current.keys()) void read(key);
+  }, [changes, read]);
   return useCallback(
     (file) => {
       if (!isWeb(file.url) && !(isFile(file) && (PICTURE_OR_VIDEO.test(file.name) || DRAWING.test(file.name)))) return '';
-      // A file is read again for each step and answer that shows it: it may have been made anew.
       const key = isFile(file) ? `${file.id} ${file.name}` : file.url;
       if (!asked.current.has(key)) {
-        asked.current.add(key);
-        pictureOf(file, folder).then(
-          (picture) => {
-            if (picture?.startsWith('data:image/')) setPictures((known) => new Map(known).set(key, picture));
-          },
-          () => undefined, // the placeholder stays
-        );
+        asked.current.set(key, { file });
+        void read(key);
       }
       return pictures.get(key) ?? '';
     },
-    [pictures, folder],
+    [pictures, read],
   );
 }

@@ -1,5 +1,6 @@
 import { useId, useState } from 'react';
 import { Icon, type IconName } from '../icon';
+import { useUiStrings } from '../strings';
 import { useSeenFirst } from './seen-first';
 
 export interface CardAction {
@@ -55,16 +56,19 @@ interface ImageChoiceProps {
   description: string;
   labels: { title: string; describe: string; search: string; generate: string; left?: string };
   busy?: boolean;
+  onDescribe?(text: string): void;
   onChoose(choice: 'search' | 'generate', text: string): void;
 }
 
 const LONGEST_REQUEST = 2000;
 
-export function ImageChoiceCard({ description, labels, busy, onChoose }: ImageChoiceProps) {
+export function ImageChoiceCard({ description, labels, busy, onDescribe, onChoose }: ImageChoiceProps) {
+  const strings = useUiStrings();
   const id = useId();
   const [text, setText] = useState(description);
   const { card, unseen } = useSeenFirst<HTMLElement>();
-  const disabled = busy || unseen || !text.trim();
+  const isTooLong = text.trim().length > LONGEST_REQUEST;
+  const disabled = busy || unseen || !text.trim() || isTooLong;
   return (
     <section ref={card} tabIndex={-1} role="group" aria-labelledby={`${id}-title`} dir="auto" className="av-card is-info">
       <div className="av-card__head">
@@ -85,10 +89,17 @@ export function ImageChoiceCard({ description, labels, busy, onChoose }: ImageCh
           className="av-input"
           dir="auto"
           rows={3}
-          maxLength={LONGEST_REQUEST}
           value={text}
-          onChange={(event) => setText(event.target.value)}
+          onChange={({ target }) => {
+            setText(target.value);
+            onDescribe?.(target.value);
+          }}
         />
+        {isTooLong && (
+          <p role="alert" className="av-error">
+            {strings.answerLimit(LONGEST_REQUEST)}
+          </p>
+        )}
       </div>
       <div className="av-card__actions">
         <button type="button" className="av-btn" disabled={disabled} onClick={() => onChoose('search', text)}>

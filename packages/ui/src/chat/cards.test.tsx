@@ -63,6 +63,7 @@ describe('question card', () => {
 
   test.each<[string, () => Promise<void>, BegunAnswer | null]>([
     ['hands over what was begun', async () => {}, { step: 0, picks: [], typed: ['A5, folded'] }],
+    ['with the page hands over what was begun', async () => void fireEvent(window, new Event('beforeunload')), { step: 0, picks: [], typed: ['A5, folded'] }],
     ['keeps nothing that was sent', () => userEvent.click(button('Send')), null],
     ['keeps nothing that was skipped', () => userEvent.click(button('Skip')), null],
   ])('a card that goes %s', async (_, act, given) => {
@@ -71,7 +72,7 @@ describe('question card', () => {
     await userEvent.type(screen.getByRole('textbox'), 'A5, folded');
     await act();
     unmount();
-    expect(onLeave.mock.calls).toEqual([[given]]);
+    expect(onLeave.mock.calls[0]).toEqual([given]);
   });
 
   describe('a single choice', () => {
@@ -205,6 +206,8 @@ test('the picture request is passed on as typed', async () => {
   await seen();
   await userEvent.click(button('Search'));
   expect(onChoose.mock.calls).toEqual([['search', ' sea ']]);
+  fireEvent.change(screen.getByLabelText('What'), { target: { value: 'x'.repeat(2001) } });
+  expect([screen.getByRole('alert').textContent, button('Search').disabled]).toEqual(['An answer here holds up to 2000 characters.', true]);
 });
 
 test('an action card shows only the ways on it has', () => {

@@ -1,4 +1,5 @@
 /** Unsent messages, kept in the page's storage under a key for each chat. */
+import type { AttachedFile } from '@agent-vantle/contract';
 
 export interface DraftFile {
   name: string;
@@ -63,4 +64,16 @@ export function draftedChats(scope: string): Set<string> {
     // What was found so far counts.
   }
   return found;
+}
+
+/** A message that was put before the others leaves together with the blank line that parted it from them. */
+export function withoutMessage<File extends { saved?: AttachedFile }>(
+  { text, files }: { text: string; files: File[] },
+  gone: string,
+  saved: readonly AttachedFile[],
+): { text: string; files: File[] } {
+  const rest = gone ? `\n\n${text}\n\n`.replace(`\n\n${gone}\n\n`, '\n\n').slice(2, -2) : text;
+  if (gone && rest === text) return { text, files };
+  const paths = new Set(saved.map(({ path }) => path));
+  return { text: rest, files: files.filter((file) => !file.saved || !paths.has(file.saved.path)) };
 }

@@ -76,7 +76,14 @@ export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismis
     const isBegun = picks.some((labels) => labels?.length) || typed.some((text) => text?.trim());
     onLeave?.(isBegun && !isDone.current ? { step, picks, typed } : null);
   };
-  useEffect(() => () => leave.current(), []);
+  useEffect(() => {
+    const onEnd = () => leave.current();
+    window.addEventListener('beforeunload', onEnd);
+    return () => {
+      window.removeEventListener('beforeunload', onEnd);
+      onEnd();
+    };
+  }, []);
 
   const isAnswered = answered !== undefined;
   const locked = Boolean(busy) || sent || isAnswered;

@@ -59,6 +59,9 @@ describe('keys', () => {
     window.addEventListener('keydown', outside);
     await user.type(box(), 'More{Enter}Rest');
     outside.mockClear();
+    // Held down since it closed something else.
+    fireEvent.keyDown(box(), { key: 'Escape', repeat: true });
+    expect(props.onStop).not.toHaveBeenCalled();
     await user.keyboard('{Escape}');
     window.removeEventListener('keydown', outside);
     expect(props.onSend).toHaveBeenCalledOnce();

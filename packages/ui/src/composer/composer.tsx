@@ -1,5 +1,6 @@
 /** The message box. It knows no chats: its host checks and keeps attachments, packs the message and sends it. */
 import { type ClipboardEvent, type KeyboardEvent, type SyntheticEvent, useEffect, useImperativeHandle, useRef, useState } from 'react';
+import { withoutMessage } from '../chat/drafts';
 import { isWriting, takeFocus } from '../focus';
 import { Icon } from '../icon';
 import { IconButton } from '../icon-button';
@@ -9,7 +10,7 @@ import { AttachmentList } from './attachment-list';
 import { messageOf, savedAttachment, useAttachments } from './attachments';
 import { useLiveState } from './live-state';
 import { QuoteChip } from './quote-chip';
-import { joinMessages, useSavedDraft, type WrittenMessage, withoutMessage } from './saved-draft';
+import { joinMessages, useSavedDraft, type WrittenMessage } from './saved-draft';
 import { useSlashList } from './slash-list';
 import type { ComposerProps, SlashItem } from './types';
 
@@ -156,7 +157,8 @@ export function Composer<Content>(props: ComposerProps<Content>) {
     } else if (event.key === 'Escape' && busy) {
       event.preventDefault();
       event.stopPropagation();
-      props.onStop();
+      // A key that has just closed something and is still held down is no wish to stop.
+      if (!event.repeat) props.onStop();
     } else if (event.key === 'Enter' && !(event.shiftKey || event.altKey || event.ctrlKey || event.metaKey)) {
       event.preventDefault();
       void send();

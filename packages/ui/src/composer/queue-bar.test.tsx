@@ -63,7 +63,7 @@ it('moves a message by its handle, but not onto itself', () => {
   expect(onMove.mock.calls).toEqual([[0, 2]]);
 });
 
-it('takes a double click for one: another message has come to its place by then', () => {
+it('takes a double click, or a held key, for one: another message has come to its place by then', () => {
   onTestFinished(keepClicks());
   const onRemove = vi.fn();
   open(['One', 'Two'], onRemove);
@@ -71,4 +71,5 @@ it('takes a double click for one: another message has come to its place by then'
   fireEvent.click(first!, { detail: 1 });
   fireEvent.click(second!, { detail: 2 });
   expect(onRemove).toHaveBeenCalledExactlyOnceWith('q0');
+  expect([false, true].map((repeat) => fireEvent.keyDown(second!, { key: 'Enter', repeat }))).toEqual([true, false]);
 });

@@ -1,5 +1,4 @@
 /** Keeps the unsent message under the key of its chat, and takes up the one that waits there. */
-import type { AttachedFile } from '@agent-vantle/contract';
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { type ComposerDraft, readDraft, writeDraft } from '../chat/drafts';
 import { savedAttachment } from './attachments';
@@ -22,14 +21,6 @@ export function joinMessages(earlier: WrittenMessage, later: WrittenMessage): Wr
   const texts = earlier.text === later.text ? [earlier.text] : [earlier.text, later.text].filter((text) => text.trim() !== '');
   const paths = new Set(earlier.files.map(({ saved }) => saved?.path));
   return { text: texts.join('\n\n'), files: [...earlier.files, ...later.files.filter(({ saved }) => !saved || !paths.has(saved.path))] };
-}
-
-/** A message that `joinMessages` had added leaves together with the blank line that parted it from the rest. */
-export function withoutMessage({ text, files }: WrittenMessage, gone: string, saved: readonly AttachedFile[]): WrittenMessage {
-  const rest = gone ? `\n\n${text}\n\n`.replace(`\n\n${gone}\n\n`, '\n\n').slice(2, -2) : text;
-  if (gone && rest === text) return { text, files };
-  const paths = new Set(saved.map(({ path }) => path));
-  return { text: rest, files: files.filter((file) => !file.saved || !paths.has(file.saved.path)) };
 }
 
 function draftOf({ text, files }: WrittenMessage, cursor = text.length): ComposerDraft | null {

@@ -54,6 +54,13 @@ describe('an answer', () => {
     expect([button('Retry'), button('Undo')]).toEqual([null, null]);
   });
 
+  it('has its turn undone and made again also where the person stopped the agent at work', () => {
+    const stopped: UiRow = { kind: 'system', id: 's', message: 'Stopped.' };
+    const rows = [person('1'), says('a', 'I will write it.'), tool('t', { name: 'write' }), stopped];
+    render(thread(rows, { onRegenerate: () => {}, lastActions: <button type="button">Undo</button> }));
+    expect([button('Retry'), button('Undo')]).not.toContain(null);
+  });
+
   it('sends a rating, with a note only when the person wrote one', async () => {
     const onFeedback = vi.fn();
     const row = says('a');

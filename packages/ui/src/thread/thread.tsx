@@ -4,6 +4,7 @@ import type { ExportFormat } from '../assistant/formats';
 import { formatMessageTime } from '../chat/message-text';
 import { AnsweredQuestion } from '../chat/question-card';
 import { ReasoningToggle } from '../chat/reasoning-toggle';
+import { lastAnswerRows } from '../chat/thread-tables';
 import { type OnEditing, UserBubble, userBubbleCopy } from '../chat/user-bubble';
 import { Icon, Mark } from '../icon';
 import { IconButton } from '../icon-button';
@@ -260,8 +261,8 @@ export function Thread({ rows, busy = false, status, after, viewerHost, versions
   const edge = useEarlierRows(rows[0]?.id, drawn <= (parts[0]?.number ?? 0) ? onEarlier : undefined);
   const retry = busy ? undefined : onRegenerate;
   const atEnd = { busy, waitingForYou, runProgress, onRegenerate: retry };
-  // A turn that was stopped before its first word has no answer to carry the turn's actions.
-  const isAnswered = lastAnswer !== undefined && turn.includes(lastAnswer);
+  // A turn that was stopped before its first word, or at work, has no answer to carry the turn's actions.
+  const isAnswered = lastAnswer !== undefined && lastAnswer.text !== '' && lastAnswerRows(turn).has(turn.indexOf(lastAnswer));
   const turnActions = busy ? undefined : lastActions;
   // The earlier versions are the newest turn's too: until it has its new answer, the one before must not show them.
   const atAnswer = { lastAnswer, modelLabel, ...(isAnswered && { version, onRegenerate: retry, lastActions: turnActions }) };

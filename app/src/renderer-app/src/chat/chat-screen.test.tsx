@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { createFakeBridge, type FakeBridge } from '../dev/fake-bridge';
 import { chat, FOLDER } from '../dev/fixtures/recording';
 import { handleShortcut } from '../frame/shortcuts';
-import { boot, getState, openSession, setChat, setState } from '../store';
+import { boot, chatModelFor, getState, openSession, pickModel, setChat, setState } from '../store';
 import { type ChatState, chatOf, INITIAL_STATE } from '../store/slices';
 import { ChatLayout } from '.';
 import { teamHintDeclined } from './dock/team-toggle';
@@ -196,6 +196,8 @@ describe('a panel', () => {
     const dialog = document.body.appendChild(document.createElement('dialog'));
     dialog.addEventListener('keydown', () => dialog.remove());
     fireEvent.keyDown(dialog, { key: 'Escape' });
+    // Held down a moment too long.
+    fireEvent.keyDown(document.body, { key: 'Escape', repeat: true });
     expect(asked('abort')).toEqual([]);
     fireEvent.keyDown(document.body, { key: 'Escape' });
     expect(asked('abort')).toEqual([[second.id]]);
@@ -213,6 +215,15 @@ it.each([
     { n: 1, total: 2, content: 'pending' },
   ],
 ])('the step shown of a plan with %s', (_name, plan, step) => expect(planStep(plan)).toEqual(step));
+
+it('changes the model of the chat that could not use it, not of the one that is open', async () => {
+  setState({ activeId: first.id });
+  for (const { id } of [first, second]) await pickModel('vantle-deep', id);
+  setState({ action: { code: 'x', action: 'upgrade', message: '', sessionId: second.id } });
+  render(<AccountActionCard />);
+  await userEvent.click(screen.getByRole('button', { name: 'Use Automatic' }));
+  expect([first, second].map(({ id }) => chatModelFor(id))).toEqual(['vantle-deep', null]);
+});
 
 it('compacts the chat that was too large, not the one that is open', async () => {
   setState({ activeId: first.id, action: { code: 'request_size_exceeded', action: 'compact', message: '', sessionId: second.id } });

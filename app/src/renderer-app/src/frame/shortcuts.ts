@@ -22,7 +22,8 @@ export function handleShortcut(event: KeyboardEvent, search: () => HTMLElement |
   const mod = event.ctrlKey || event.metaKey;
   const act = (action: () => void) => {
     event.preventDefault();
-    action();
+    // A key held down a moment too long is pressed once.
+    if (!event.repeat) action();
   };
   if (mod && !event.shiftKey && key.toLowerCase() === 'n') {
     act(() => {
@@ -39,7 +40,7 @@ export function handleShortcut(event: KeyboardEvent, search: () => HTMLElement |
     act(() => document.querySelector<HTMLElement>('.av-sb-collapse')?.click());
   } else if (key === '/' && !mod && !isTyping(event.target)) {
     act(() => searchChats(search()));
-  } else if (key === 'Escape' && !isTyping(event.target) && !isInDialog(event.target)) {
+  } else if (key === 'Escape' && !event.repeat && !isTyping(event.target) && !isInDialog(event.target)) {
     const { view, activeId } = getState();
     // Whoever can't see the work can't mean to stop it.
     if (view.name !== 'chat') setState({ view: { name: 'chat' } });

@@ -164,6 +164,15 @@ describe('a running page', () => {
     fireEvent.change(note, { target: { value: ' Smaller ' } });
     fireEvent.keyDown(note, { key: 'Enter', shiftKey: true });
     expect(screen.queryByText(/Send/)).toBeNull();
+    // The person goes on to another part, and stops there.
+    post(frame.contentWindow, { ...pick, selector: 'p' });
+    expect([screen.getByRole<HTMLTextAreaElement>('textbox').value, screen.getByRole('list').textContent]).toEqual(['', expect.stringContaining('Smaller')]);
+    fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Darker' } });
+    post(frame.contentWindow, { type: 'av-pick-cancel' });
+    expect(screen.getByRole('list').textContent).toContain('Darker');
+    await press('Select element');
+    post(screen.getByTitle<HTMLIFrameElement>('App preview').contentWindow, pick);
+    fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Left' } });
     // A turn may end with another page, or the person may look at another chat.
     await act(async () => openPreview({ directory: '/p', path: 'other.html', name: 'other.html', app: true }));
     expect(screen.queryByRole('textbox')).toBeNull();
@@ -176,8 +185,14 @@ describe('a running page', () => {
       expect(screen.getByRole('textbox')).toBeTruthy();
     });
     fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' });
-    await press('Send 1 change to the chat');
-    expect(getState().draft?.text.split('\n').slice(0, 2)).toEqual(['Changes to index.html, from the preview (Desktop):', '1. `h1#title` ("Hello"): Smaller']);
+    await press('Send 3 changes to the chat');
+    expect(getState().draft?.text.split('\n').slice(0, 4)).toEqual([
+      'Changes to index.html, from the preview (Desktop):',
+      '1. `h1#title` ("Hello"): Smaller',
+      '2. `p` ("Hello"): Darker',
+      '3. `h1#title` ("Hello"): Left',
+    ]);
+    expect(getState().pageNotes).toEqual({});
   });
 
   it('cuts what a page says of itself', () => {
@@ -237,12 +252,16 @@ describe('a proposed skill', () => {
     const saved = vi.fn().mockResolvedValueOnce({ ok: false, error: 'Disk full.' }).mockResolvedValue({ ok: true, name: 'tides' });
     fake.host.skillsSaveProposed = saved;
     const skill = { name: 'tides', description: '', instructions: 'Read.', source: 'a.example', warnings: ['Runs commands'] };
-    render(<SkillCard skill={skill} />);
+    const card = <SkillCard skill={skill} chatId="ses_tides" row="r" />;
+    const { unmount } = render(card);
     const save = () => screen.getByRole<HTMLButtonElement>('button', { name: /^Save/ });
     expect(save().disabled).toBe(true);
     expect(screen.queryByText('The safety check found nothing risky.')).toBeNull();
     await press('Edit');
     fireEvent.change(screen.getByLabelText('When to use it'), { target: { value: 'For tides' } });
+    // A look at another chat.
+    unmount();
+    render(card);
     await press('Save skill');
     expect(screen.getByRole('alert').textContent).toBe('Disk full.');
     await press('Save skill');

@@ -4,7 +4,7 @@ import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useLayoutEf
 import { t } from '../i18n';
 import { DEVICES, type Device, firstDevice, NARROWEST_DESKTOP, saveDevice } from '../preview-device';
 import { setState, useStore } from '../store';
-import { NO_NOTES, notesKey, type PageNotes } from '../store/page-notes';
+import { NO_NOTES, notesKey, type PageNotes, setPageNotes, settled } from '../store/page-notes';
 import { relativePath } from '../thread/tool-summary';
 import { changeRequest, type Picked, pickerMessage } from './picked';
 
@@ -40,7 +40,7 @@ interface NoteBoxProps {
   picked: Picked;
   note: string;
   onChange(note: string): void;
-  onAdd(note: string): void;
+  onAdd(): void;
   onCancel(): void;
 }
 
@@ -48,7 +48,7 @@ function NoteBox({ picked, note, onChange, onAdd, onCancel }: NoteBoxProps) {
   const box = useRef<HTMLTextAreaElement>(null);
   useEffect(() => box.current!.focus({ preventScroll: true }), []);
   const add = () => {
-    if (note.trim()) onAdd(note.trim());
+    if (note.trim()) onAdd();
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
@@ -101,10 +101,9 @@ export function PreviewStage({ address, pickable, page, folder, path }: PreviewS
   const key = useStore(({ activeId }) => notesKey(activeId, folder, path));
   const { comments, begun } = useStore((state) => state.pageNotes[key] ?? NO_NOTES);
   const note = useCallback(
-    (change: (now: PageNotes) => PageNotes) => setState(({ pageNotes }) => ({ pageNotes: { ...pageNotes, [key]: change(pageNotes[key] ?? NO_NOTES) } })),
+    (change: (now: PageNotes) => PageNotes) => setState(({ pageNotes }) => ({ pageNotes: setPageNotes(pageNotes, key, change(pageNotes[key] ?? NO_NOTES)) })),
     [key],
   );
-  const letGo = useCallback(() => note(({ comments }) => ({ comments })), [note]);
 
   useEffect(() => {
     if (!picking) return;
@@ -112,15 +111,15 @@ export function PreviewStage({ address, pickable, page, folder, path }: PreviewS
       const message = source && source === frame.current?.contentWindow ? pickerMessage(data) : null;
       if (message === 'cancel') {
         setPicking(false);
-        letGo();
+        note(settled);
       } else if (message) {
         // Another element, and a note of its own.
-        note(({ comments, begun }) => ({ comments, begun: { element: message, nonce: (begun?.nonce ?? 0) + 1, note: '' } }));
+        note((now) => ({ ...settled(now), begun: { element: message, nonce: (now.begun?.nonce ?? 0) + 1, note: '' } }));
       }
     };
     window.addEventListener('message', onMessage);
     return () => window.removeEventListener('message', onMessage);
-  }, [picking, note, letGo]);
+  }, [picking, note]);
 
   const send = () => {
     // Several pages may have one name.
@@ -166,7 +165,7 @@ export function PreviewStage({ address, pickable, page, folder, path }: PreviewS
             aria-pressed={picking}
             onClick={() => {
               setPicking(!picking);
-              letGo();
+              note(settled);
             }}
           >
             <Icon name="pick" />
@@ -190,8 +189,8 @@ export function PreviewStage({ address, pickable, page, folder, path }: PreviewS
               picked={begun.element}
               note={begun.note}
               onChange={(words) => note((now) => ({ ...now, begun: { ...begun, note: words } }))}
-              onAdd={(words) => note((now) => ({ comments: [...now.comments, { ...begun.element, note: words }] }))}
-              onCancel={letGo}
+              onAdd={() => note(settled)}
+              onCancel={() => note(({ comments }) => ({ comments }))}
             />
           )}
           {comments.length > 0 && (

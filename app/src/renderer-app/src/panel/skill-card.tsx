@@ -1,22 +1,17 @@
 /** A skill that the agent proposes. It is written only when the person saves it. */
 import { isText } from '@agent-vantle/contract/reading';
 import { Icon } from '@agent-vantle/ui';
-import { useId, useState } from 'react';
+import { useId } from 'react';
 import { host } from '../bridge';
 import { hostErrorText } from '../host-errors';
 import { t } from '../i18n';
+import { setChat, useChat } from '../store';
+import type { Proposal, ProposedSkill } from '../store/proposals';
 
 const LONGEST_DESCRIPTION = 240;
 const LONGEST_INSTRUCTIONS = 16_384;
 
-export interface ProposedSkill {
-  name: string;
-  description: string;
-  instructions: string;
-  warnings?: string[];
-  source?: string;
-  folder?: string;
-}
+const UNTOUCHED = { editing: false, saving: 'ready', message: '' } as const;
 
 /** Reads the proposal that a tool's answer holds. */
 export function parseSkill(output: string): ProposedSkill | null {
@@ -40,34 +35,25 @@ export function parseSkill(output: string): ProposedSkill | null {
   };
 }
 
-type Saving = 'ready' | 'busy' | 'saved';
-
-export function SkillCard({ skill }: { skill: ProposedSkill }) {
+/** `row` tells the chat's proposals apart. */
+export function SkillCard({ skill, chatId, row }: { skill: ProposedSkill; chatId: string; row: string }) {
   const id = useId();
-  const [draft, setDraft] = useState(skill);
-  const [editing, setEditing] = useState(false);
-  const [saving, setSaving] = useState<Saving>('ready');
-  const [message, setMessage] = useState('');
+  // Kept with the chat: what was written here is there when the person comes back to it.
+  const { draft, editing, saving, message } = useChat(chatId, ({ proposals }) => proposals[row]) ?? { ...UNTOUCHED, draft: skill };
+  const set = (change: Partial<Proposal>) =>
+    setChat(chatId, ({ proposals }) => ({ proposals: { ...proposals, [row]: { ...(proposals[row] ?? { ...UNTOUCHED, draft: skill }), ...change } } }));
   const { name, description, instructions } = draft;
   const isComplete = description.trim() !== '' && instructions.trim() !== '';
 
-  const edit = (change: Partial<ProposedSkill>) => {
-    setDraft({ ...draft, ...change });
-    if (saving === 'saved') {
-      setSaving('ready');
-      setMessage('');
-    }
-  };
+  const edit = (change: Partial<ProposedSkill>) => set({ draft: { ...draft, ...change }, ...(saving === 'saved' && { saving: 'ready', message: '' }) });
   const save = async () => {
-    setSaving('busy');
-    setMessage('');
+    set({ saving: 'busy', message: '' });
     const answer = await host()
       .skillsSaveProposed({ name, description, instructions, ...(skill.folder ? { folder: skill.folder } : {}) })
       .catch(() => ({ ok: false as const, error: '' }));
-    setSaving(answer.ok ? 'saved' : 'ready');
-    if (answer.ok) setEditing(false);
     const kept = answer.ok && answer.kept ? ` ${t('A copy of the earlier one is kept in {folder}.', { folder: answer.kept })}` : '';
-    setMessage(answer.ok ? t('Skill saved. It is ready in new chats.') + kept : answer.error ? hostErrorText(answer.error) : t('The skill was not saved.'));
+    if (answer.ok) set({ saving: 'saved', editing: false, message: t('Skill saved. It is ready in new chats.') + kept });
+    else set({ saving: 'ready', message: answer.error ? hostErrorText(answer.error) : t('The skill was not saved.') });
   };
 
   return (
@@ -144,7 +130,7 @@ export function SkillCard({ skill }: { skill: ProposedSkill }) {
         <button type="button" className="av-btn is-accent" disabled={saving !== 'ready' || !isComplete} onClick={() => void save()}>
           {saving === 'busy' ? t('Saving…') : saving === 'saved' ? t('Saved') : t('Save skill')}
         </button>
-        <button type="button" className="av-btn" disabled={saving === 'busy'} onClick={() => setEditing(!editing)}>
+        <button type="button" className="av-btn" disabled={saving === 'busy'} onClick={() => set({ editing: !editing })}>
           {editing ? t('Done editing') : t('Edit')}
         </button>
       </div>

@@ -1,6 +1,6 @@
 /** The skills and apps that the account keeps for all its computers. */
 import type { Application, CatalogEdit, CatalogView, ChangedTool, Outcome, SkillRow, ToolDescriptor } from '@agent-vantle/contract';
-import { Icon, IconButton, type IconName, SettingsBlock, SettingsRow } from '@agent-vantle/ui';
+import { ConfirmDialog, Icon, IconButton, type IconName, SettingsBlock, SettingsRow } from '@agent-vantle/ui';
 import { useEffect, useId, useState } from 'react';
 import { host } from '../bridge';
 import { finishInBrowser, serviceName } from '../connect/connections';
@@ -132,6 +132,7 @@ function Tool({ item, view, tools }: { item: CatalogEdit; view: CatalogView; too
   const waits = tools.signingIn === id;
   const state = waits ? msg('Waiting for the browser') : enabled && applyStatus && STATES[applyStatus];
   const isOpen = view.conflicts.includes(id);
+  const [isLeaving, setLeaving] = useState(false);
   return (
     <li className="av-setitem">
       {kind === 'connection' ? (
@@ -152,10 +153,18 @@ function Tool({ item, view, tools }: { item: CatalogEdit; view: CatalogView; too
               {t('Sign in')}
             </button>
           )}
-          <IconButton
-            icon="trash"
-            label={t('Remove {name}', { name })}
-            onClick={() => void tools.change({ id, deleted: true, enabled: false, descriptor: null })}
+          <IconButton icon="trash" label={t('Remove {name}', { name })} onClick={() => setLeaving(true)} />
+          <ConfirmDialog
+            open={isLeaving}
+            danger
+            title={t('Remove {name}? The agent stops using its tools.', { name })}
+            message={t('These skills and apps follow you to every computer where you are signed in.')}
+            confirm={t('Remove')}
+            onCancel={() => setLeaving(false)}
+            onConfirm={() => {
+              setLeaving(false);
+              void tools.change({ id, deleted: true, enabled: false, descriptor: null });
+            }}
           />
           <Switch label={t('Enable {name}', { name })} checked={enabled} onChange={(on) => void tools.change({ ...item, enabled: on })} />
         </>

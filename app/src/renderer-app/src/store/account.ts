@@ -63,6 +63,7 @@ export function createAccount(page: Page, refreshes: Refreshes, drafts: Drafts) 
         fail({ message: result?.error });
         return;
       }
+      if (!options?.removeData) drafts.keepUnsent();
       refreshes.showAccount({ signedIn: false } as never);
       setState({ signIn: { phase: 'idle' } });
       await resetForAccount();

@@ -111,7 +111,8 @@ export interface FolderActions {
 export interface ChoiceActions {
   /** Null is automatic. */
   chatModelFor(chatId: string | null): string | null;
-  pickModel(model: string | null): Promise<void>;
+  /** For the open chat unless another is named. */
+  pickModel(model: string | null, chatId?: string | null): Promise<void>;
   workRouted(account: AccountStatus | null | undefined): boolean;
   workModeFor(chatId: string | null): string;
   chooseWorkMode(chatId: string | null, mode: string): void;

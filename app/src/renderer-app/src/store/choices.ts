@@ -49,13 +49,12 @@ export function createChoices(page: Page) {
       const { settings } = getState();
       return (settings?.mode === 'manual' && settings.model) || null;
     },
-    async pickModel(model) {
-      const { activeId } = getState();
-      if (!activeId) return saveSettings(model ? { mode: 'manual', model } : { mode: 'auto' });
-      rememberChatModel(activeId, model);
+    async pickModel(model, chatId = getState().activeId) {
+      if (!chatId) return saveSettings(model ? { mode: 'manual', model } : { mode: 'auto' });
+      rememberChatModel(chatId, model);
       setState({ workModeNonce: Date.now() });
       // For automatic the host isn't told: the chat's next prompts carry no model.
-      if (model) await ask((engine) => engine.setModel(activeId, model)).catch(fail);
+      if (model) await ask((engine) => engine.setModel(chatId, model)).catch(fail);
     },
     workRouted: (account) => account?.features?.includes('work_type_routing') ?? false,
     workModeFor(chatId) {

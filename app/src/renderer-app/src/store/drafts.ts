@@ -3,7 +3,7 @@
  * finds them in its saved draft.
  */
 import type { AttachedFile } from '@agent-vantle/contract';
-import { readDraft, writeDraft } from '@agent-vantle/ui/drafts';
+import { readDraft, withoutMessage, writeDraft } from '@agent-vantle/ui/drafts';
 import type { Page } from './page';
 import type { State } from './slices';
 import type { DraftRequest, UnderwayMessage } from './state';
@@ -53,9 +53,15 @@ export function createDrafts(page: Page) {
     else save(chatId, text, files);
   }
 
-  /** The open composer lets go of a message that an undo had put there, unless the person has changed it. */
+  /** The composer lets go of a message that an undo had put there, unless the person has changed it. */
   function takeOut(chatId: string, text: string, files: AttachedFile[]): void {
-    if (getState().activeId !== chatId) return;
+    if (getState().activeId !== chatId) {
+      const key = draftKey(getState(), chatId);
+      const draft = readDraft(key);
+      if (draft) writeDraft(key, { ...draft, ...withoutMessage(draft, text, files) });
+      page.setChat(chatId, { drafted: readDraft(key) !== null });
+      return;
+    }
     lastNonce = Math.max(Date.now(), lastNonce + 1);
     setState(({ draft }) => ({ draft: { text: '', ...draft, nonce: lastNonce, gone: [...(draft?.gone ?? []), { text, files }] } }));
   }

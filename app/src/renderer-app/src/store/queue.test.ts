@@ -140,6 +140,15 @@ describe('after a reload of the page', () => {
     expect(prompts().map(({ text }) => text)).toEqual(['One', 'Two', 'Three']);
   });
 
+  it('has the notes on previewed pages, and in the draft the answer that was being typed on a card', async () => {
+    const { fake, store, other } = await working();
+    const notes = { [`${other.id}\n/p\nindex.html`]: { comments: [{ selector: 'h1', text: '', width: 1, height: 1, dir: 'ltr', note: 'Smaller' }] } };
+    store.setState({ pageNotes: notes });
+    store.setChat(other.id, { begun: { q: { step: 0, picks: [], typed: ['Light green'] } } });
+    const next = await reloaded(fake);
+    expect([next.getState().pageNotes, readDraft(`desktop:sam@example.com:${other.id}`)?.text]).toEqual([notes, 'Light green']);
+  });
+
   it('sends what waited for the engine, holds what was held, and drafts what was on its way', async () => {
     const { fake, store, session, other, prompts } = await working();
     const file = { path: '/tmp/a.txt', name: 'a.txt' };

@@ -15,8 +15,8 @@ const RESUMED_BY_MS = 3_000;
 export type Queue = ReturnType<typeof createQueue>;
 
 /** The message that waits for the engine in the place on screen. */
-export const offlineHere = (state: Pick<State, 'queued' | 'activeId'>): OfflineMessage | null =>
-  state.queued.find((message) => message.sessionId === state.activeId) ?? null;
+export const offlineHere = ({ queued, activeId, folder }: Pick<State, 'queued' | 'activeId' | 'folder'>): OfflineMessage | null =>
+  queued.find((message) => message.sessionId === activeId && (activeId !== null || !message.folder || message.folder === folder)) ?? null;
 
 /**
  * What waits was written for after the work before it. Where that failed, was stopped or taken back, it waits until the

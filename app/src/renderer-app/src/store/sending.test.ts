@@ -2,7 +2,7 @@ import type { Health } from '@agent-vantle/contract';
 import { readDraft } from '@agent-vantle/ui/drafts';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { Refusal } from '../dev/fake-engine';
-import { answer, chat, person, says } from '../dev/fixtures/recording';
+import { answer, chat, FOLDER, person, says } from '../dev/fixtures/recording';
 import { openWindow } from '../dev/open-window';
 import type { Quote } from './state';
 
@@ -190,6 +190,16 @@ describe('a message written before the engine is ready', () => {
     await store.send('One', [file]);
     store.cancelQueued();
     expect(store.getState()).toMatchObject({ queued: [], draft: { text: 'One', files: [file] } });
+  });
+
+  it('is not taken into the new chat of another folder', async () => {
+    const { store } = await restarting();
+    store.setState({ queued: [{ sessionId: null, text: 'For the tides', files: [], folder: FOLDER }], folder: '/srv/other', activeId: null });
+    store.cancelQueued();
+    expect(store.getState().draft).toBeNull();
+    store.setState({ folder: FOLDER });
+    store.cancelQueued();
+    expect(store.getState().draft?.text).toBe('For the tides');
   });
 });
 

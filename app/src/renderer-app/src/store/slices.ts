@@ -2,6 +2,7 @@
 import { hints } from './hints';
 import { pageNotes } from './page-notes';
 import { programs } from './programs';
+import { proposals } from './proposals';
 import { chatLists } from './refreshes';
 import { retries } from './retries';
 import { spokenCalls } from './spoken-call';
@@ -11,7 +12,7 @@ import { takeBacks } from './take-back';
 import { undoNotes } from './undone';
 
 /** A new module's fields join the record here. */
-const SLICES = [chatScreen, chatLists, hints, pageNotes, programs, retries, spokenCalls, styles, takeBacks, undoNotes] as const;
+const SLICES = [chatScreen, chatLists, hints, pageNotes, programs, proposals, retries, spokenCalls, styles, takeBacks, undoNotes] as const;
 
 /** `window` lasts as long as the page, `account` starts afresh with each account, `chat` exists once for each chat and goes with it. */
 interface Slice {

@@ -248,6 +248,8 @@ interface OneChat {
   answers: Readonly<Record<string, string>>;
   /** Answers that were begun on cards and not yet sent when those left the screen, by question. */
   begun: Readonly<Record<string, BegunAnswer>>;
+  /** How the person words the pictures that the agent asks about, by request. */
+  described: Readonly<Record<string, string>>;
   plan: Todo[];
   changes: FileChange[];
   /** What is listed may be old, or nothing. */
@@ -278,6 +280,7 @@ const CHAT: OneChat = {
   questions: [],
   answers: {},
   begun: {},
+  described: {},
   plan: [],
   changes: [],
   changesUnread: false,

@@ -4,6 +4,7 @@ import { Refusal } from '../dev/fake-engine';
 import { answer, chat, FOLDER, person, says, step, thinks } from '../dev/fixtures/recording';
 import { openWindow } from '../dev/open-window';
 import { createRowBuilder } from '../thread/rows';
+import { notesKey } from './page-notes';
 import { isWorking } from './slices';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }));
@@ -16,6 +17,23 @@ const turn = () => [
   step('shell', { command: 'ls' }, 'a.txt', { exit: 0 }),
   says('There is one file, and it is empty.'),
 ];
+
+it.each([
+  ['shows the page it has written', undefined, 'new.html'],
+  ['leaves the page there on which the person is noting something', { comments: [], begun: { note: 'Make' } }, 'old.html'],
+])('the end of a turn %s', async (_name, notes, shown) => {
+  const session = chat('Pages');
+  const { store } = await openWindow({
+    chats: [{ session, messages: [], turns: [[step('write', { filePath: 'new.html', content: 'x' }), says('There.')]] }],
+    pace: 1,
+  });
+  await store.openSession(session.id);
+  store.openPreview({ directory: FOLDER, path: `${FOLDER}/old.html`, name: 'old.html' });
+  if (notes) store.setState({ pageNotes: { [notesKey(session.id, FOLDER, 'old.html')]: notes as never } });
+  await store.send('Another page');
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(store.getState().preview?.name).toBe(shown);
+});
 
 /** Follows every change of a chat and notes whatever a person would see vanish or stand twice. */
 async function watched(pace: number, turns = [turn()]) {

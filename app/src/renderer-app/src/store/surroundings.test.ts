@@ -107,6 +107,18 @@ describe('the account', () => {
     expect(store.getState().toast?.message).toBe('2 chats could not be deleted from this computer.');
   });
 
+  it('keeps what waited for the person’s next sign-in', async () => {
+    const mine = chat('Mine');
+    const { store, fake } = await openWindow({ chats: chats(mine) });
+    const key = draftKey(store.getState(), mine.id);
+    await store.openSession(mine.id);
+    store.handleEvent({ type: 'turn.started', sessionId: mine.id, at: 0, data: {} });
+    await store.send('Later');
+    fake.host.accountSignOut = async () => ({ ok: true });
+    await store.signOut();
+    expect(readDraft(key)?.text).toBe('Later');
+  });
+
   it('is known from this computer while the service does not answer', async () => {
     const { fake } = await openWindow({ chats: chats(chat('Mine')) });
     fake.host.accountStatus = () => new Promise(() => {});

@@ -17,6 +17,8 @@ export interface TakeBack {
   undone: Undone;
   /** How many messages of the person leave with it, beside the one that the step is about. */
   messages: number;
+  /** Files that the person has chosen to leave as they are when they were asked before. */
+  left?: string[];
 }
 
 export const takeBacks = { chat: { takeBack: null as TakeBack | null } };
@@ -77,7 +79,7 @@ export function createTakeBacks(page: Page, turns: Turns) {
       for (;;) {
         const now = await look(chatId, messageId, reason);
         if (!isHarmless(now) && !(seen && (answer.choice === 'keep' || covers(seen, now)))) {
-          const given = await question(chatId, now);
+          const given = await question(chatId, answer.leave.length > 0 ? { ...now, left: answer.leave } : now);
           if (!given) return null;
           answer = given;
           seen = now;

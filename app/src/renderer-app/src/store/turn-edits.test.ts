@@ -1,7 +1,9 @@
+import { readDraft } from '@agent-vantle/ui/drafts';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { Refusal } from '../dev/fake-engine';
 import { answer, chat, person, says } from '../dev/fixtures/recording';
 import { openWindow } from '../dev/open-window';
+import { draftKey } from './drafts';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] }));
 afterEach(() => void vi.useRealTimers());
@@ -111,6 +113,36 @@ describe('what going back would change', () => {
     expect(asks()?.undone.files).toHaveLength(2);
     await choose(null);
     expect(await wait(edit)).toBe('Nothing was changed.');
+  });
+
+  it('remembers at the second question which files the person leaves as they are', async () => {
+    const { store, fake, id, asked, asks } = await answered();
+    let files = [made('mine.md')];
+    fake.operations.undoPreview = () => ({ files });
+    await store.send('Go on');
+    await vi.advanceTimersByTimeAsync(20);
+    const edit = store.editMessage(id, asked.id, 'Other words');
+    await vi.advanceTimersByTimeAsync(0);
+    store.answerTakeBack(id, 'restore', ['mine.md']);
+    files = [made('mine.md'), made('two.md')];
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(asks()?.left).toEqual(['mine.md']);
+    store.answerTakeBack(id, null);
+    await wait(edit);
+  });
+
+  it('leaves no copy of its words in a chat that the person has left by then', async () => {
+    const { store, id, choose } = await answered();
+    const done = store.undoLastTurn(id);
+    await choose('restore');
+    await done;
+    const record = store.chat(id).messages.find((message) => message.role === 'system')!;
+    const back = store.bringBack(id, record.id);
+    void store.openSession(null);
+    const key = draftKey(store.getState(), id);
+    expect(readDraft(key)?.text).toBe('Describe the photo');
+    await wait(back);
+    expect([readDraft(key), store.chat(id).drafted]).toEqual([null, false]);
   });
 
   it('comes back, and what took its place after it', async () => {

@@ -4,6 +4,7 @@ import { lastTurnWebFile } from '../thread/files';
 import type { Chats } from './chats';
 import type { HealthReports } from './health-reports';
 import type { Page } from './page';
+import { notesKey } from './page-notes';
 import type { Queue } from './queue';
 import type { Refreshes } from './refreshes';
 import type { BubbleKind } from './state';
@@ -40,9 +41,10 @@ export function createTurnEnd(page: Page, { chats, queue, turns, refreshes, heal
   }
 
   function openWhatWasBuilt(chatId: string): void {
-    const { activeId, sessions, panel } = getState();
-    // The person may be reading the plan or the changes.
+    const { activeId, sessions, panel, preview, pageNotes } = getState();
+    // The person may be reading the plan or the changes, or noting what they see on a page.
     if (panel !== null && panel !== 'preview') return;
+    if (preview && pageNotes[notesKey(activeId, preview.directory, preview.path)]) return;
     const session = sessions.find(({ id }) => id === chatId);
     const path = chatId === activeId && session ? lastTurnWebFile(page.chat(chatId).messages) : undefined;
     if (session && path) chats.openPreview({ directory: session.directory, path, name: path.split(/[\\/]/).at(-1)!, app: true });

@@ -1,7 +1,9 @@
 /** Messages that wait survive the page: whatever changes among them is saved at once. */
 import { record } from '@agent-vantle/contract/reading';
-import { savedValue } from '../saved-value';
+import { recordOf, savedValue } from '../saved-value';
 import type { Page } from './page';
+import { isPageNotes } from './page-notes';
+import { chatOf, type State } from './slices';
 import type { SpokenCall } from './spoken-call';
 import type { AttachedFile, OfflineMessage, QueuedMessage, TopicHold, UnderwayMessage } from './state';
 
@@ -17,8 +19,15 @@ const KEYS = {
   underway: 'av-underway-messages',
   topicHold: 'av-held-message',
   spokenCall: 'av-spoken-call',
+  pageNotes: 'av-page-notes',
 } as const;
 export const WAITING_KEYS: readonly string[] = Object.values(KEYS);
+
+/** The next page has no card to put them on at once: there they are words on their way, like others. */
+const begunAnswers = ({ chats }: Pick<State, 'chats'>): UnderwayMessage[] =>
+  Object.entries(chats).flatMap(([chatId, { begun }]) =>
+    Object.values(begun).flatMap(({ typed }) => typed.flatMap((text) => (text?.trim() ? [{ chatId, text, files: [] }] : []))),
+  );
 
 export type WaitingMessages = ReturnType<typeof createWaitingMessages>;
 
@@ -35,28 +44,30 @@ export function createWaitingMessages({ getState, setState, setChat, subscribe }
     return Array.isArray(record(report).transcript) ? (stored as SpokenCall) : null;
   });
 
+  const pageNotes = savedValue(KEYS.pageNotes, recordOf(isPageNotes));
+
   let saved = getState();
   subscribe(() => {
     const before = saved;
     const now = getState();
     saved = now;
+    const hasChanged = (field: 'sendQueue' | 'begun') =>
+      now.chats !== before.chats && Object.keys({ ...before.chats, ...now.chats }).some((id) => chatOf(now, id)[field] !== chatOf(before, id)[field]);
+    const isQueued = hasChanged('sendQueue');
+    const isBegun = hasChanged('begun');
     if (now.queued !== before.queued) queued.set(now.queued);
-    if (now.underway !== before.underway) underway.set(now.underway);
+    if (now.underway !== before.underway || isBegun) underway.set([...now.underway, ...begunAnswers(now)]);
     if (now.topicHold !== before.topicHold) topicHold.set(now.topicHold ?? undefined);
     if (now.spokenCall !== before.spokenCall) spokenCall.set(now.spokenCall ?? undefined);
-    if ((['queued', 'underway', 'topicHold', 'spokenCall'] as const).some((key) => now[key] !== before[key])) onSaved();
-    if (now.chats === before.chats) return;
-    const ids = new Set([...Object.keys(now.chats), ...Object.keys(before.chats)]);
-    const hasChanged = [...ids].some((id) => now.chats[id] !== before.chats[id] && (now.chats[id]?.sendQueue ?? []) !== (before.chats[id]?.sendQueue ?? []));
-    if (!hasChanged) return;
-    queues.set(Object.fromEntries(Object.entries(now.chats).flatMap(([id, { sendQueue }]) => (sendQueue.length > 0 ? [[id, sendQueue]] : []))));
-    onSaved();
+    if (now.pageNotes !== before.pageNotes) pageNotes.set(now.pageNotes);
+    if (isQueued) queues.set(Object.fromEntries(Object.entries(now.chats).flatMap(([id, { sendQueue }]) => (sendQueue.length > 0 ? [[id, sendQueue]] : []))));
+    if (isQueued || isBegun || (['queued', 'underway', 'topicHold', 'spokenCall', 'pageNotes'] as const).some((key) => now[key] !== before[key])) onSaved();
   });
 
   return {
     restore(): void {
       const waiting = queues.get();
-      setState({ underway: underway.get(), queued: queued.get(), topicHold: topicHold.get(), spokenCall: spokenCall.get() });
+      setState({ underway: underway.get(), queued: queued.get(), topicHold: topicHold.get(), spokenCall: spokenCall.get(), pageNotes: pageNotes.get() });
       for (const [chatId, sendQueue] of Object.entries(waiting)) setChat(chatId, { sendQueue });
     },
   };

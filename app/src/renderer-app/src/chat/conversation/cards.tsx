@@ -120,11 +120,13 @@ export function ApprovalDock({ chatId }: { chatId: string }) {
 
 function ImageChoice({ approval }: { approval: Approval }) {
   const allowance = useStore((state) => state.account?.images);
+  const { sessionId, requestId } = approval;
   const description = useMemo(() => textIn(stepOf(approval)?.input, 'prompt'), [approval]);
   const left = allowance && t('{left} of {limit} AI images left', { left: Math.max(0, allowance.remaining), limit: Math.max(0, allowance.limit) });
   return (
     <ImageChoiceCard
-      description={description}
+      description={chatOf(getState(), sessionId).described[requestId] ?? description}
+      onDescribe={(text) => setChat(sessionId, ({ described }) => ({ described: { ...described, [requestId]: text } }))}
       labels={{
         title: t('How would you like the image?'),
         describe: t('Describe exactly the image you want'),
@@ -132,7 +134,7 @@ function ImageChoice({ approval }: { approval: Approval }) {
         generate: t('Generate with AI'),
         ...(left ? { left } : {}),
       }}
-      onChoose={(choice, text) => void chooseImage(approval.sessionId, approval.requestId, choice, text, description)}
+      onChoose={(choice, text) => void chooseImage(sessionId, requestId, choice, text, description)}
     />
   );
 }

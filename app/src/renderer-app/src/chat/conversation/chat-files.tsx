@@ -10,7 +10,7 @@ import { t } from '../../i18n';
 import { useRemoteImages } from '../../images';
 import { ChatVideo } from '../../panel/chat-video';
 import { runResultFor } from '../../panel/run-result';
-import { getState, openPreview, toast } from '../../store';
+import { getState, openPreview, toast, useChat } from '../../store';
 import { fullPath, isInProject, isWebAddress, relativePath } from './project-paths';
 
 /** The program that opens a kind of file, by extension. Asked for once in the window's life. */
@@ -55,8 +55,11 @@ function openFile(folder: string, file: UiFile): void {
 
 const menuOf = (folder: string, file: UiFile) => <FileMenu file={file} folder={folder} path={relativePath(folder, file.name)} />;
 
-function usePictureAddress(folder: string): FileHref {
-  const addressOf = useRemoteImages(folder);
+function usePictureAddress(chatId: string, folder: string): FileHref {
+  const addressOf = useRemoteImages(
+    folder,
+    useChat(chatId, (chat) => chat.changes),
+  );
   return useCallback((file) => addressOf(file.url ? file : { ...file, name: fullPath(folder, file.name) }), [addressOf, folder]);
 }
 
@@ -107,7 +110,7 @@ async function zipTurn(folder: string, title: string, files: UiFile[]): Promise<
 /** The thread's file callbacks. They stay the same for as long as the chat does, so that its rows are not drawn again. */
 export function useChatFiles({ id, directory, title: given }: Session) {
   const title = given || 'Agent Vantle';
-  const fileHref = usePictureAddress(directory);
+  const fileHref = usePictureAddress(id, directory);
   const operations = useMemo(
     () => ({
       onOpenFile: (file: UiFile) => openFile(directory, file),

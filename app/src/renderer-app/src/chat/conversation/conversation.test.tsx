@@ -136,6 +136,14 @@ describe('an approval', () => {
     expect(screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Describe exactly the image you want' }).value).toMatch(/^A lighthouse/);
     expect(screen.getByText('36 of 40 AI images left')).toBeTruthy();
     expect(screen.queryByText(/^Generating image/)).toBeNull();
+    const box = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Describe exactly the image you want' });
+    const { value } = box();
+    fireEvent.change(box(), { target: { value: 'A tall one' } });
+    // A look at another chat.
+    cleanup();
+    await act(async () => void render(<Conversation session={imageChoice.session} composer={createRef()} />));
+    expect(box().value).toBe('A tall one');
+    fireEvent.change(box(), { target: { value } });
     await press('Generate with AI');
     expect(asked('reply')[0]!.slice(1, 3)).toEqual(['per_3', 'once']);
     expect(document.activeElement).toBe(screen.getByLabelText('Message Agent Vantle'));

@@ -39,7 +39,7 @@ function cardOf(row: ThreadRow, chatId: string, folder: string): ReactNode {
     return list && <ImageGallery list={list} onSend={sendAsPerson} onOpen={open} />;
   }
   const skill = parseSkill(row.source);
-  return skill && <SkillCard skill={skill} />;
+  return skill && <SkillCard skill={skill} chatId={chatId} row={row.id} />;
 }
 
 /** The deck's card hands its files over; the list of the turn's results need not do it again. */

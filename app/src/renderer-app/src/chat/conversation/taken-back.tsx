@@ -60,7 +60,7 @@ export function TakeBackDialog({ chatId }: { chatId: string }) {
 }
 
 function Question({ chatId, takeBack }: { chatId: string; takeBack: TakeBack }) {
-  const [left, setLeft] = useState<ReadonlySet<string>>(new Set());
+  const [left, setLeft] = useState<ReadonlySet<string>>(() => new Set(takeBack.left));
   const { reason, undone } = takeBack;
   const { files, meanwhile = [] } = undone;
   const lists = [

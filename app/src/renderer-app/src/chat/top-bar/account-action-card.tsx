@@ -43,12 +43,12 @@ const wordings: { [K in ActionKind]?: (action: AccountAction) => Wording } = {
     message: t('Top up or upgrade to keep going. Your conversation is saved and continues where it stopped.'),
     primary: browse(t('Top up'), LINKS.billing),
   }),
-  upgrade: () => ({
+  upgrade: ({ sessionId }) => ({
     icon: 'lock',
     tone: 'info',
     title: t('This model is not in your plan'),
     message: t('Switch to Automatic, or upgrade to use this model.'),
-    primary: act(t('Use Automatic'), () => pickModel(null)),
+    primary: act(t('Use Automatic'), () => pickModel(null, sessionId)),
     secondary: browse(t('See plans'), LINKS.plans),
   }),
   consent: () => ({

@@ -17,8 +17,7 @@ export function PdfView({ data }: { data: Uint8Array }) {
     const pages = box.current!;
     let wanted = true;
     let pdf: OpenPdf | undefined;
-    pages.replaceChildren();
-    setOpened(null);
+    let shown = 0;
     const draw = async () => {
       pdf = await openPdf(data);
       if (!wanted) return pdf.close();
@@ -37,14 +36,23 @@ export function PdfView({ data }: { data: Uint8Array }) {
         sheet.setAttribute('role', 'group');
         sheet.setAttribute('aria-label', t('Page {n}', { n: number }));
         sheet.append(canvas);
-        pages.append(sheet);
         await drawn;
+        if (!wanted) return;
+        // A file that was made anew takes its place page by page: whoever reads on page 4 stays there.
+        const former = pages.children[number - 1];
+        if (former) former.replaceWith(sheet);
+        else pages.append(sheet);
+        shown = number;
         sheet.append(await pageText(page, width));
       }
     };
-    draw().catch((error: unknown) => {
-      if (wanted) setOpened((now) => ({ count: now?.count ?? 0, error: error instanceof Error ? error.message : String(error) }));
-    });
+    draw()
+      .catch((error: unknown) => {
+        if (wanted) setOpened((now) => ({ count: now?.count ?? 0, error: error instanceof Error ? error.message : String(error) }));
+      })
+      .finally(() => {
+        while (wanted && pages.children.length > shown) pages.lastElementChild!.remove();
+      });
     return () => {
       wanted = false;
       pdf?.close();

@@ -76,6 +76,10 @@ it('changes a server in what is stored now, not in what was read earlier', async
   await user.type(name, 'intranet');
   await user.click(screen.getByRole('button', { name: 'Save' }));
   expect(screen.getByRole('alert').textContent).toBe('Another connection has this name.');
+  // Asked for again, the form is there as it was left.
+  await user.click(row('files').getByRole('button', { name: 'Edit files' }));
+  expect(document.activeElement).toBe(name);
+  expect(name).toHaveProperty('value', 'intranet');
   await user.clear(name);
   await user.type(name, 'notes');
   await user.click(screen.getByRole('button', { name: 'Save' }));

@@ -27,6 +27,8 @@ function withServer(servers: Servers, before: string | null, name: string, value
 }
 
 interface FormProps {
+  /** Changes when it is asked for again. */
+  nonce: number;
   /** The server's name so far; null for a new one. */
   before: string | null;
   start: ServerDraft;
@@ -34,13 +36,13 @@ interface FormProps {
   onClose(): void;
 }
 
-function ServerForm({ before, start, page, onClose }: FormProps) {
+function ServerForm({ before, start, nonce, page, onClose }: FormProps) {
   const id = useId();
   const [draft, setDraft] = useState(start);
   const [busy, setBusy] = useState(false);
   const first = useRef<HTMLInputElement>(null);
   // The button that opened the form may be far below it.
-  useEffect(() => first.current?.focus(), []);
+  useEffect(() => first.current?.focus(), [nonce]);
   const change = (patch: Partial<ServerDraft>) => setDraft((now) => ({ ...now, ...patch }));
   const isLocal = draft.kind === 'local';
 
@@ -198,7 +200,6 @@ function ServerCard({ name, server, page, removing, onRemoving, onEdit }: Server
 interface Edited {
   before: string | null;
   start: ServerDraft;
-  /** Another press starts another form. */
   nonce: number;
 }
 
@@ -224,7 +225,7 @@ export function OwnConnections({ id, page }: { id: string; page: ConnectorsState
         </p>
       )}
       {page.servers && own.length === 0 && !edited && <p className="av-muted">{t('No connections yet.')}</p>}
-      {edited && <ServerForm key={edited.nonce} {...edited} page={page} onClose={() => setEdited(null)} />}
+      {edited && <ServerForm key={edited.before ?? ''} {...edited} page={page} onClose={() => setEdited(null)} />}
       {own.length > 0 && (
         <ul className="av-setcard">
           {own.map(([name, server]) => (

@@ -41,6 +41,10 @@ it.each<McpServerConfig>([
   expect(fromDraft(toDraft('own', server), server)).toEqual(server);
 });
 
+it('leaves a server off that was switched off while its form was open', () => {
+  expect(fromDraft(toDraft('own', program), { ...program, disabled: true }).disabled).toBe(true);
+});
+
 it('changes only what was edited', () => {
   const server = { ...program, args: ['say "hi"'], cwd: '/home/ada', env: { TOKEN: '********' } };
   expect(fromDraft({ ...toDraft('own', server), command: 'node server.js', env: '' }, server)).toEqual({

@@ -9,10 +9,9 @@ export interface ServerDraft {
   url: string;
   /** Environment variables of a program, headers of an address: one NAME=value a line. */
   env: string;
-  disabled: boolean;
 }
 
-export const NEW_SERVER: ServerDraft = { name: '', kind: 'local', command: '', url: '', env: '', disabled: false };
+export const NEW_SERVER: ServerDraft = { name: '', kind: 'local', command: '', url: '', env: '' };
 
 const kindOf = ({ transport }: McpServerConfig): ServerDraft['kind'] => (transport === 'streamable-http' ? 'remote' : 'local');
 
@@ -42,7 +41,6 @@ export function toDraft(name: string, server: McpServerConfig): ServerDraft {
     command: kind === 'local' ? commandLine(server) : '',
     url: server.url ?? '',
     env: pairs.map(([key, value]) => `${key}=${value}`).join('\n'),
-    disabled: server.disabled === true,
   };
 }
 
@@ -61,7 +59,8 @@ const partsOf = (line: string): string[] =>
 const given = <T extends object>(fields: T): T => Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as T;
 
 export function fromDraft(draft: ServerDraft, stored?: McpServerConfig): McpServerConfig {
-  const { kind, command, url, disabled } = draft;
+  const { kind, command, url } = draft;
+  const { disabled = false } = stored ?? {};
   const same = stored && kindOf(stored) === kind ? stored : undefined;
   const pairs = pairsOf(draft.env);
   if (kind === 'remote') return given({ ...same, transport: 'streamable-http', url: url.trim(), headers: pairs, disabled });
