@@ -347,7 +347,7 @@ export async function outsideFolders(
     }
   };
   const judgeWord = async (word: string, base: string, use: PlaceUse, { isProgram = false, isProse = false, isDeaf = false, hasHosts = false }) => {
-    const text = unsearched(word.replaceAll(TOKEN, '0'));
+    const text = unsearched(word.replaceAll(TOKEN, word.includes('/') ? '*' : '0'));
     const isPath = /^([/~]|\.\.|[A-Za-z]:[\\/])/.test(text) && !text.includes('\n') && (await existing(dirname(await follow(base, home(text)))));
     // A program's text or a sentence: look at the words inside.
     if (!isPath && /[\s'"()`;|]/.test(text)) await judgeText(text, base, use, isProse);
