@@ -122,6 +122,13 @@ it.each([
   ['cargo publish', 'cargo build'],
   ['twine upload dist/a.whl', 'twine check dist/a.whl'],
   ['pg_restore -c -d a x', 'pg_restore -d a x'],
+  ['npx changeset publish', 'npx changeset'],
+  ['npm owner add a b', 'npm owner ls'],
+  ['virsh undefine a', 'virsh list'],
+  ['nmcli con delete a', 'nmcli con show'],
+  ['gpg --delete-secret-keys a', 'gpg --list-secret-keys'],
+  ['aws iam create-access-key', 'aws iam list-access-keys'],
+  ['ssh host rm a', 'ssh host ls rm'],
   ['terraform apply -auto-approve', 'terraform validate'],
   ['npx typeorm migration:revert', 'npx typeorm migration:run'],
 ])('asks for %j, not for %j', (losing, keeping) => {

@@ -94,11 +94,11 @@ function gitLoses(args: readonly string[], isCertain: boolean): boolean {
 
 /** What tools for servers and databases call it: "delete", "db:drop", "delete-bucket", "FLUSHALL". */
 const TAKES_AWAY =
-  /^(?:[\w-]+[:.])*(?:delete|undo:all|destroy|drop|wipe|purge|flush(?:all|db)?|reset|fresh|uninstall|unset|terminate|rb|rm|remove)(?:[-:].*)?$|^-(?:X|-method=)DELETE$|^--?(?:auto-approve|destroy|force-reset|accept-data-loss|drop|clean|prune|delete\b.*)$|^migrate:refresh$|\.drop(?:Database)?\(|\.(?:deleteMany|remove)\(\{\s*\}|\.(?:delete|destroy)_all\b|\.all\(\)\.delete\(|::truncate\(/i;
+  /^(?:[\w-]+[:.])*(?:delete|undo:all|destroy|drop|wipe|purge|flush(?:all|db)?|reset|fresh|undefine|uninstall|unset|terminate|rb|rm|remove)(?:[-:].*)?$|^-(?:X|-method=)DELETE$|^--?(?:auto-approve|destroy|force-reset|accept-data-loss|drop|clean|prune|delete\b.*|unregister)$|^migrate:refresh$|\.drop(?:Database)?\(|\.(?:deleteMany|remove)\(\{\s*\}|\.(?:delete|destroy)_all\b|\.all\(\)\.delete\(|::truncate\(/i;
 const SERVERS =
-  'aws az azcopy cdk cdktf doctl eksctl firebase fly flyctl gcloud glab gsutil helm heroku kubectl minikube mongo ' +
-  'mongorestore mongosh mysqladmin netlify oc pscale pulumi railway redis-cli s3cmd serverless ' +
-  'sls sst stripe supabase symfony terraform terragrunt tofu turso vagrant valkey-cli vercel wp wrangler';
+  'aws az azcopy cdk cdktf doctl eksctl firebase fly flyctl gcloud glab gsutil helm heroku incus influx kubectl limactl lxc minikube mongo ' +
+  'mongoimport mongorestore mongosh multipass mysqladmin netlify nmcli oc prlctl pscale pulumi railway redis-cli s3cmd serverless ' +
+  'sls sst stripe supabase symfony terraform terragrunt tofu turso vagrant valkey-cli vboxmanage vercel virsh wp wrangler wsl';
 const containers: Judge = (args) =>
   // The whole computer is theirs.
   args.some((word) => /^--(?:privileged(?:=true)?|pid=host)$/.test(word)) ||
@@ -115,7 +115,7 @@ const DATABASE_SCRIPT =
   /^(?:database|db|migrat\w*)[:._-](?:\w+[:._-])*(?:down|downgrade|drop|fresh|reset|revert|rollback|undo|wipe)$|^(?:drop|reset|wipe)[:._-]?(?:db|database)$/;
 
 const DROPS =
-  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b/i;
+  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|keyspace|extension|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b/i;
 /** Changes of a table's rows, with the condition that they name, if any. */
 const DELETED =
   /\bdelete\s+from\s+[\w."`[\]]+(?:\s+(?:as\s+)?(?!where\b|using\b)\w+)?(?:\s+using\s[^;']*?)?(?:\s+where\b((?:'[^']*'|[^;'])*))?(?=\s*(?:[;'"`)]|$))/gi;
@@ -146,7 +146,7 @@ const runsUnseen: Judge = (args, isCertain) =>
   (args[0] === TOKEN || (args.at(-1)?.includes(UNKNOWN) === true && (args.includes('-s') || args.slice(0, -1).every((word) => word.startsWith('-')))));
 
 /** A version that others have fetched can't be taken back. */
-const publishes: Judge = (args) => /^(?:un)?publish$/.test(args[0] ?? '') && !args.includes('--dry-run');
+const publishes: Judge = (args) => /^(?:(?:un)?publish|yank)$/.test(args[0] ?? '') && !args.includes('--dry-run');
 
 /** Programs from the system's own collection, by their names. */
 const INSTALLS = /^(?:-\w+ )*(?:apt|apt-get|dnf|yum|zypper) (?:-\w+ )*(?:install|update)(?: [\w.+-]+)*$/;
@@ -173,7 +173,9 @@ const PROGRAMS = judges({
   format: first(/^[a-z]:/i),
   'launchctl schtasks systemctl': (args) =>
     args.some((word) =>
-      /^\/?(?:bootstrap|change|create|delete|disable|edit|emergency|enable|halt|isolate|kexec|link|load|mask|poweroff|reboot|rescue|submit)$/i.test(word),
+      /^\/?(?:bootstrap|change|create|delete|disable|bootout|edit|emergency|enable|halt|isolate|kexec|link|load|mask|poweroff|reboot|remove|rescue|submit|unload)$/i.test(
+        word,
+      ),
     ),
   kill: (args) => args.lastIndexOf('-1') > 0,
   'killall pkill': any('uU', 'euid uid user'),
@@ -190,12 +192,14 @@ const PROGRAMS = judges({
     args.some((word) => /^(?:(?:-X|--method=)?delete|token|--show-token)$/i.test(word)),
   make: (args) => args.some((word) => DATABASE_SCRIPT.test(word)),
   'bun conda npm pip pip3 pnpm poetry yarn': (args) =>
-    publishes(args, true) || settings('c config set')(args, true) || args.some((word) => DATABASE_SCRIPT.test(word)),
-  'cargo uv': (args) => publishes(args, true),
-  'gem twine': first(/^(?:push|upload|yank)$/),
+    publishes(args, true) || settings('access c config deprecate dist-tag owner set token')(args, true) || args.some((word) => DATABASE_SCRIPT.test(word)),
+  'cargo changeset expo flit gradle gradlew hatch lerna ovsx uv vsce': (args) => publishes(args, true),
+  'crane gem hf huggingface-cli nuget oras twine': first(/^(?:push|upload|yank)$/),
   go: (args) => args[0] === 'env' && args.some((word) => /^--?[uw]$/.test(word)),
-  gpg: (args) => args.some((word) => word.startsWith('--export-secret')),
+  gpg: (args) => args.some((word) => /^--(?:delete|export)-secret/.test(word)),
   'bw keyring kwallet-query lpass op pass secret-tool security ssh-add ssh-copy-id': always,
+  // On that computer there is no Undo, not even for one file.
+  ssh: (args) => /(?:^|[\s;&|(])(?:rm|shred|truncate|unlink)\s/.test(args.join(' ')),
   rclone: first(/^(?:sync|purge|delete)/),
   rsync: any('', 'delete delete-before delete-during delete-after delete-excluded remove-source-files'),
   [MIGRATORS]: (args) => args.some((word) => TAKES_AWAY.test(word) || TAKES_BACK.test(word)),
@@ -203,7 +207,11 @@ const PROGRAMS = judges({
   pg_restore: any('c', 'clean'),
   [SERVERS]: (args) =>
     settings('config configure')(args, true) ||
-    args.some((word) => TAKES_AWAY.test(word) || /^(?:print-(?:access|identity)-token|export-credentials)$/.test(word)),
+    args.some(
+      (word) =>
+        TAKES_AWAY.test(word) ||
+        /^(?:print-(?:access|identity)-token|export-credentials|aws_secret_access_key|create-access-key|get-session-token)$/.test(word),
+    ),
 });
 /** They say or look for what they are given. All others may run the program that stands among their words, or within one. */
 const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! (?:bisect|rebase|submodule))|jq|man|printf|rg|sed|tee|type|which|write-\w+) /;

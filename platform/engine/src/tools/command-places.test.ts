@@ -362,6 +362,8 @@ inPosixShell('links deeper down', () => {
     mkdirSync(join(plain, 'a', 'b'), { recursive: true });
     symlinkSync(join(other, 'secret'), join(plain, 'a', 'b', 'notes.md'));
     symlinkSync('/usr/bin/env', join(plain, 'a', 'b', 'python'));
+    mkdirSync(join(plain, 'new', 'b'), { recursive: true });
+    for (const file of ['notes.md', 'new/b/notes.md']) writeFileSync(join(plain, file), '');
   });
 
   it.each([
@@ -372,11 +374,18 @@ inPosixShell('links deeper down', () => {
     "find a -name '*.md' -exec cat {} +",
     'find . | while read -r f; do head "$f"; done',
     'for f in $(find a); do cp "$f" copy; done',
+    // What lies under a copy's name already.
+    'cp notes.md a/b',
+    'cp n*.md a/b/',
+    'cp -r new/. a',
+    'cp -r new/b a',
+    'cd a/b && cp ../../notes.md .',
+    'cd a/b; curl -sO https://example.com/notes.md?x',
   ])('%j follows them', async (command) => {
     expect((await judge(command)).folders).toEqual([other]);
   });
 
-  it.each(["find . -name '*.py' | xargs wc -l", 'find . -type f | xargs cat', "find . -name '*.md'", 'rg -l x | xargs cat'])(
+  it.each(["find . -name '*.py' | xargs wc -l", 'find . -type f | xargs cat', "find . -name '*.md'", 'rg -l x | xargs cat', 'cp list a/b', 'cp -r new a'])(
     '%j follows none',
     async (command) => {
       expect(await judge(command)).toMatchObject({ folders: [], isOpen: false });

@@ -242,7 +242,7 @@ export async function outsideFolders(
 ): Promise<Reach> {
   const disk = options.disk ?? OWN_DISK;
   const paths = disk.path;
-  const { dirname, isAbsolute, join, resolve, sep } = paths;
+  const { basename, dirname, isAbsolute, join, resolve, sep } = paths;
   const isWindows = sep === '\\';
   const isWithin = (place: string, folder: string) => {
     const way = paths.relative(folder, place);
@@ -347,7 +347,7 @@ export async function outsideFolders(
     }
   };
   const judgeWord = async (word: string, base: string, use: PlaceUse, { isProgram = false, isProse = false, isDeaf = false, hasHosts = false }) => {
-    const text = unsearched(word.replaceAll(TOKEN, word.includes('/') ? '*' : '0'));
+    const text = unsearched(word.replaceAll(TOKEN, /^(?:-\w)?\/|[=:@]\//.test(word) ? '*' : '0'));
     const isPath = /^([/~]|\.\.|[A-Za-z]:[\\/])/.test(text) && !text.includes('\n') && (await existing(dirname(await follow(base, home(text)))));
     // A program's text or a sentence: look at the words inside.
     if (!isPath && /[\s'"()`;|]/.test(text)) await judgeText(text, base, use, isProse);
@@ -385,6 +385,31 @@ export async function outsideFolders(
     }
   };
 
+  /** What is there already under a copy's name may be a link, and then the copy goes where it leads. */
+  const judgeCopies = async ([program, ...words]: readonly string[], base: string) => {
+    const named = words.filter((word) => !word.startsWith('-'));
+    if (program === 'curl' && words.some((word) => /^-\w*O|^--remote-name/.test(word))) {
+      for (const name of named) await judgeName(basename(name.replace(/[?#].*/s, '')), base, 'change', false);
+    }
+    if (program !== 'cp') return;
+    const isRecursive = words.some((word) => WALKERS.cp!.files!.test(word));
+    // By "-t" the folder comes first.
+    for (const target of words.some((word) => /^-\w*t|^--target/.test(word)) ? named : named.slice(-1)) {
+      const folder = await follow(base, home(target));
+      if (target.includes(UNKNOWN) || !isWithin(folder, root) || (await existing(folder)) !== 'folder') continue;
+      for (const name of named) {
+        if (name === target) continue;
+        await judgeName(join(folder, basename(name)), base, 'change', false);
+        if (!isRecursive) continue;
+        const isAll = PATTERN.test(basename(name)) || basename(name) === '.';
+        for await (const link of linksBelow(isAll ? folder : join(folder, basename(name)))) {
+          if (!link) isOpen = true;
+          else if (await existing(resolve(base, dirname(home(name)), paths.relative(folder, link)))) await judge(link, base, 'change');
+        }
+      }
+    }
+  };
+
   const judgeStep = async ({ words, programs, isPlain, folders, files, written, input, isAlone }: Step) => {
     const uses = usesIn({ words, programs, isPlain });
     const program = isWindows ? (words[0] ?? '').toLowerCase() : (words[0] ?? '');
@@ -413,6 +438,7 @@ export async function outsideFolders(
       const listed = input.length > 0 && !input.some((text) => text.includes(UNKNOWN));
       if (!listed && Object.hasOwn(TOLD_BY_FILES, program) && words.some((word) => TOLD_BY_FILES[program]!.test(word))) isOpen = true;
       if (Object.hasOwn(WALKERS, program)) await judgeWalk(words, base, uses.here);
+      await judgeCopies(words, base);
       if (program === 'dirname') await judge(dirname(home(words.at(-1)!)), base, 'read');
       if (words.length && uses.here === 'change' && !options.isLiteral) {
         // A skill's own script may be started in the skill's folder.
