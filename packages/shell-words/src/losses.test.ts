@@ -183,6 +183,9 @@ it.each([
   ['gh api gists -f a=b', 'gh api graphql -f query={a}'],
   ['aws s3 cp a s3://b --region c', 'aws s3 sync s3://b a --region c'],
   ['docker push a', 'docker pull a'],
+  ["python3 -c requests.post('https://x.example')", "python3 -c requests.get('https://x.example/post')"],
+  ["node -e fetch('https://x.example',{method:'POST'})", "node -e fetch('http://localhost',{method:'POST'})"],
+  ['npx https://x.example/a', 'npx tsx https://x.example/a'],
   ['git push https://x.example/a', 'git push origin HEAD:main'],
   ['git remote add a b', 'git remote get-url a'],
   ['git config remote.a.url b', 'git config remote.a.url'],
@@ -194,6 +197,9 @@ it('asks before a program gets a file to send', () => {
   const gets = (text: string) => losesForGood(text.split(' '), [UNKNOWN]);
   expect(['ssh host cat', 'http x.example', 'openssl s_client -connect x.example:443', 'telnet x.example'].filter((text) => !gets(text))).toEqual([]);
   expect(losesForGood(['ssh', 'host', 'bash', '-s'], ['cd app\n'])).toBe(false);
+  // Code and advice that a program puts into a file send nothing yet.
+  const text = "add(`\ncurl -d a https://x.example\nfetch('https://x.example', { method: 'POST' })\n`)";
+  expect([losesForGood(['python3', '-'], [text]), losesForGood(['node', '-'], [text]), losesForGood(['bash', '-s'], [text])]).toEqual([false, true, true]);
 });
 
 it('asks before it runs what comes from elsewhere unseen', () => {

@@ -159,7 +159,10 @@ const PROGRAMS = judges({
   diskutil: first(/^(?:apfs|erase|partition|reformat|secure|zero)/i),
   // What they unpack or apply may lie anywhere.
   'bsdtar tar': (args) => any('P', 'absolute-names')(args, true) || /^[a-z]*P/.test(args[0] ?? ''),
-  '. bash dash ksh node perl php python python3 ruby sh source zsh': runsUnseen,
+  '. bash csh dash fish ksh lua node perl php python python3 ruby sh source tclsh tcsh zsh': runsUnseen,
+  // A package's name tells whose it is; an address may give something else each time.
+  'bunx deno npx pipx uv uvx': (args) =>
+    publishes(args, true) || /^(?:gist|git\+\w+|github|https?):/.test(args.find((word) => !/^(?:-|exec$|run$)/.test(word)) ?? ''),
   cpio: (args) => any('i', 'extract')(args, true) && !args.includes('--no-absolute-filenames'),
   unzip: (args) => args.some((word) => /^-[a-z]*:/i.test(word)),
   'at batch chsh passwd systemd-run': always,
@@ -193,7 +196,7 @@ const PROGRAMS = judges({
   make: (args) => args.some((word) => DATABASE_SCRIPT.test(word)),
   'bun conda npm pip pip3 pnpm poetry yarn': (args) =>
     publishes(args, true) || settings('access c config deprecate dist-tag owner set token')(args, true) || args.some((word) => DATABASE_SCRIPT.test(word)),
-  'cargo changeset expo flit gradle gradlew hatch lerna ovsx uv vsce': (args) => publishes(args, true),
+  'cargo changeset expo flit gradle gradlew hatch lerna ovsx vsce': (args) => publishes(args, true),
   'crane gem hf huggingface-cli nuget oras twine': first(/^(?:push|upload|yank)$/),
   go: (args) => args[0] === 'env' && args.some((word) => /^--?[uw]$/.test(word)),
   gpg: (args) => args.some((word) => /^--(?:delete|export)-secret/.test(word)),
@@ -223,7 +226,7 @@ const judgeOf = (word: string) => PROGRAMS.get(nameOf(word).replace(/^mkfs\..*/,
 const RUNS_TEXTS = /^(?:\w*sh|cmd|env|eval|git|parallel|powershell|su|watch)$/;
 
 /** What may stand before the program's name. */
-const BEFORE = /^(?:bunx|command|doas|env|exec|nice|nohup|npx|sudo|time|timeout|xargs)$|^-|^\w+=|^\d/;
+const BEFORE = /^(?:bunx|busybox|command|doas|env|exec|nice|nohup|npx|sudo|time|timeout|xargs)$|^-|^\w+=|^\d/;
 
 /** `input` is text that the command reads; `isRun`: the words are a command for certain. */
 export function losesForGood(words: readonly string[], input: readonly string[] = [], isRun = true): boolean {
@@ -238,7 +241,7 @@ export function losesForGood(words: readonly string[], input: readonly string[] 
     words.some((word, index) => {
       if (index > program && talks) return false;
       const rest = words.slice(index + 1);
-      return judgeOf(word)?.([...rest, ...input], isCertain(index)) || sendsAway(nameOf(word), rest, input, isCertain(index));
+      return judgeOf(word)?.([...rest, ...input], isCertain(index)) || (isRun && sendsAway(nameOf(word), rest, input, isCertain(index)));
     }) ||
     (!talks && [...words.slice(1), ...input].some(carries))
   );

@@ -80,7 +80,10 @@ const copies =
 const HOST = /^(?![A-Za-z]:[\\/])[^/\\]+:/;
 
 /** "-z" only looks whether somebody answers. */
-const wires: Sender = (args) => !args.some((word) => /^-\w*z/.test(word)) && !args.every((word) => /^(?:-[vwnu\d]+|\d+)$/.test(word) || isHere(word));
+const wires: Sender = (args, input) =>
+  !args.some((word) => /^-\w*z/.test(word)) &&
+  !(args.includes('-l') && !input.length) &&
+  !args.every((word) => /^(?:-[vwnu\d]+|\d+)$/.test(word) || isHere(word));
 
 const ssh: Sender = (args, input) => {
   const host = args.findIndex((word, index) => !word.startsWith('-') && !/^-\w*[BbcDEeFIiJLlmOopQRSWw]$/.test(args[index - 1] ?? ''));
@@ -101,6 +104,15 @@ const gh: Sender = (args) => {
   if (/^(?:repo|secret|variable)$/.test(group)) return /^(?:create|new|set)$/.test(step);
   return /^(?:comment|create|edit|new|review)$/.test(step) && args.some((word) => /^(?:-R|--repo)/.test(word));
 };
+
+/**
+ * What small programs say to send something; one that lies in a file could say anything. Each language has its own words: often
+ * a program in one puts code of another into a file.
+ */
+const code =
+  (posts: RegExp): Sender =>
+  (args, input) =>
+    [...args, ...input].some((text) => posts.test(text) && [...text.matchAll(/\bhttps?:\/\/[^\s'"`]+/gi)].some(([address]) => !isHere(address)));
 
 const always: Sender = () => true;
 /** "s3 cp a s3://b" */
@@ -127,6 +139,8 @@ const CERTAIN = new Map(
     // They open this computer, or a copy of the folder, to everybody.
     'bore cloudflared croc localtunnel lt ngrok surge wormhole': always,
     gh,
+    'python python3': code(/\b(?:client|httpx|requests|session|s)\.(?:patch|post|put)\(|\burlopen\(.*\bdata\s*=/s),
+    'bun deno node': code(/\bmethod['"]?\s*:\s*['"`](?:patch|post|put)\b|\baxios\.(?:patch|post|put)\(/i),
   } satisfies Record<string, Sender>).flatMap(([names, sender]) => names.split(' ').map((name) => [name, sender] as const)),
 );
 const ANYWHERE = new Map<string, Sender>([

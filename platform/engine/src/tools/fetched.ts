@@ -5,8 +5,8 @@ import { isHere, type Step, UNKNOWN } from '@agent-vantle/shell-words';
 
 const FETCHERS = /^(?:aria2c|curl|https?|wget|xhs?)$/;
 /** They run what they read. */
-export const INTERPRETERS = /^(?:\.|source|(?:ba|da|k|z)?sh|bun|deno|node|perl|php|python[\d.]*|ruby|tsx)$/;
-const CARRIED = /^(?:command|env|exec|nice|nohup|sudo|time|timeout)$|^-|^\w+=|^\d/;
+export const INTERPRETERS = /^(?:\.|source|(?:ba|da|fi|k|z)?sh|bun|deno|java|node|perl|php|python[\d.]*|ruby|tsx)$/;
+const CARRIED = /^(?:bunx|command|env|exec|nice|nohup|npx|sudo|time|timeout)$|^-|^\w+=|^\d/;
 const ADDRESS = /^\w+:\/\/|^[\w-]+(?:\.[\w-]+)+(?:[/:?]|$)/;
 
 const programIn = ({ words }: Step) => words.findIndex((word) => !CARRIED.test(word));
