@@ -48,6 +48,8 @@ const curl: Sender = (args) => {
       if (valued >= 0) take(letters[valued]!, word.slice(valued + 2) || (args[++at] ?? ''));
     }
   }
+  // Others than these can only be spoken to.
+  isSending ||= addresses.some((address) => /^(?!https?:|s?ftps?:|file:)\w+:\/\//i.test(address));
   // With "-G" they are only a part of the address, unless they stand in a file.
   isSending ||= data.some((text) => !isGet || /^[^=]*@/.test(text) || isUnknown(text));
   return isOdd || ((isSending || addresses.some(isUnknown)) && (isLed || !addresses.length || !addresses.every(isHere)));
@@ -58,6 +60,11 @@ const places = (args: readonly string[]) => args.filter((word) => !word.startsWi
 const wget: Sender = (args) =>
   places(args).some((word) => /^\w+:\/\//.test(word) && isUnknown(word) && !isHere(word)) ||
   (args.some((word) => /^--(?:bo|conf|exe|met|po|use-a)|^-[bcdFhHkKLmnNpqrSvVx]*e/.test(word)) && !places(args).every(isHere));
+
+/** Of PowerShell, whose options may be cut short. */
+const webRequest: Sender = (args) =>
+  args.some((word, index) => /^-(?:bo|fo|inf)/i.test(word) || (/^-met/i.test(word) && !/^get$/i.test(args[index + 1] ?? ''))) &&
+  !args.filter((word) => /^\w+:\/\//.test(word)).every(isHere);
 
 /** HTTPie and its kin: "POST address name=value file@path". */
 const http: Sender = (args, input) => {
@@ -88,20 +95,19 @@ const wires: Sender = (args, input) =>
 const ssh: Sender = (args, input) => {
   const host = args.findIndex((word, index) => !word.startsWith('-') && !/^-\w*[BbcDEeFIiJLlmOopQRSWw]$/.test(args[index - 1] ?? ''));
   // Text that is written out is an order to that computer, as the words behind its name are.
-  return input.some(isUnknown) || args.slice(0, host < 0 ? undefined : host).some((word) => /^-\w*R/.test(word));
+  return input.some(isUnknown) || args.slice(0, host < 0 ? undefined : host).some((word) => /^-\w*R|RemoteForward/i.test(word));
 };
 
 /** With the person's account, where others can read it. */
 const gh: Sender = (args) => {
   const [group = '', step = ''] = places(args);
   if (group === 'api') {
-    const method = /^(?:-X|--method)(?:[= ]?)(.*)$/.exec(args.find((word) => /^(?:-X|--method)/.test(word)) ?? '');
-    const isLook = method && /^GET$/i.test(method[1] || args[args.findIndex((word) => /^(?:-X|--method)$/.test(word)) + 1]!);
+    const at = args.findIndex((word) => /^(?:-X|--method)/.test(word));
+    const method = at < 0 ? '' : args[at]!.replace(/^(?:-X|--method)=?/, '') || args[at + 1]!;
     const isQuery = step === 'graphql' && !args.some((word) => /\bmutation\b|=@/.test(word));
-    return args.some((word) => /^(?:-[fF]|--(?:field|raw-field|input))/.test(word)) && !isLook && !isQuery;
+    return method ? !/^GET$/i.test(method) : !isQuery && args.some((word) => /^(?:-[fF]|--(?:field|raw-field|input))/.test(word));
   }
-  if (/^(?:gist|release)$/.test(group)) return /^(?:create|edit|new|upload)$/.test(step);
-  if (/^(?:repo|secret|variable)$/.test(group)) return /^(?:create|new|set)$/.test(step);
+  if (/^(?:gist|release|repo|secret|snippet|variable)$/.test(group)) return /^(?:archive|create|edit|new|rename|set|upload)$/.test(step);
   return /^(?:comment|create|edit|new|review)$/.test(step) && args.some((word) => /^(?:-R|--repo)/.test(word));
 };
 
@@ -123,7 +129,7 @@ const stores =
     return step >= 0 && copies(elsewhere)(args.slice(step + 1), input);
   };
 const clouds = stores(/^(?:s3|gs):\/\//);
-const containers: Sender = (args) => /^(?:(?:compose|image|manifest) )?push /.test(`${places(args).join(' ')} `);
+const containers: Sender = (args) => /^(?:(?:compose|image|manifest) )?push /.test(`${places(args).join(' ')} `) || args.includes('--push');
 
 /** Names of few letters are words, too: those count only where a program stands for certain. */
 const CERTAIN = new Map(
@@ -132,24 +138,27 @@ const CERTAIN = new Map(
     'nc ncat netcat': wires,
     telnet: (args, input) => input.some(isUnknown) && !args.every((word) => /^\d+$/.test(word) || isHere(word)),
     socat: always,
-    ssh,
+    'autossh ssh': ssh,
     openssl: ([command], input) => command === 's_client' && input.some(isUnknown),
     'ftp lftp sftp tftp': always,
-    'mail mailx msmtp mutt neomutt s-nail sendmail swaks': always,
+    'mail mailx msmtp mutt neomutt s-nail send-mailmessage sendmail swaks': always,
     // They open this computer, or a copy of the folder, to everybody.
     'bore cloudflared croc localtunnel lt ngrok surge wormhole': always,
-    gh,
+    'gh glab hub': gh,
+    tailscale: ([step]) => /^(?:file|funnel)$/.test(step ?? ''),
+    stripe: (args) => args.includes('--live'),
     'python python3': code(/\b(?:client|httpx|requests|session|s)\.(?:patch|post|put)\(|\burlopen\(.*\bdata\s*=/s),
     'bun deno node': code(/\bmethod['"]?\s*:\s*['"`](?:patch|post|put)\b|\baxios\.(?:patch|post|put)\(/i),
   } satisfies Record<string, Sender>).flatMap(([names, sender]) => names.split(' ').map((name) => [name, sender] as const)),
 );
 const ANYWHERE = new Map<string, Sender>([
   ['curl', curl],
+  ...['invoke-restmethod', 'invoke-webrequest', 'irm', 'iwr'].map((name) => [name, webRequest] as const),
   ['wget', wget],
   ['scp', copies(HOST, /^-\w*[cDFiJloPSX]$/)],
   ['rsync', copies(HOST, /^-\w*[ef]$|^--(?:exclude|include|filter|rsh|port|bwlimit)/)],
   ['rclone', stores(HOST)],
-  ['aws', clouds],
+  ['aws', (args, input) => clouds(args, input) || args.some((word) => /^(?:presign|publish|put-object|send-[\w-]+)$/.test(word))],
   ['gcloud', clouds],
   ['gsutil', clouds],
   ['s3cmd', clouds],

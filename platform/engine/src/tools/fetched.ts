@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import { isHere, type Step, UNKNOWN } from '@agent-vantle/shell-words';
 
-const FETCHERS = /^(?:aria2c|curl|https?|wget|xhs?)$/;
+const FETCHERS = /^(?:aria2c|curl|https?|invoke-(?:restmethod|webrequest)|irm|iwr|wget|xhs?)(?:\.exe)?$/i;
 /** They run what they read. */
 export const INTERPRETERS = /^(?:\.|source|(?:ba|da|fi|k|z)?sh|bun|deno|java|node|perl|php|python[\d.]*|ruby|tsx)$/;
 const CARRIED = /^(?:bunx|command|env|exec|nice|nohup|npx|sudo|time|timeout)$|^-|^\w+=|^\d/;
@@ -18,7 +18,7 @@ const fetches = (step: Step) =>
 function runBy(step: Step): string[] {
   const at = programIn(step);
   const program = step.words[at] ?? '';
-  if (!INTERPRETERS.test(basename(program))) return program.includes('/') ? [program] : [];
+  if (!INTERPRETERS.test(basename(program))) return /[\\/]/.test(program) ? [program] : [];
   const rest = step.words.slice(at + 1);
   const script = rest.findIndex((word) => !word.startsWith('-'));
   // What follows an option may be its value.
