@@ -20,6 +20,8 @@ export interface Known {
   output(script: ParsedScript | undefined): Values;
   /** What "~", "~+", "~-" and "~name" stand for. */
   home(name: string): Values;
+  /** Names of files are divided at their blanks here. */
+  divides(): void;
   /** Sets a variable, as "${NAME:=value}" does. */
   set(name: string, values: Values): void;
 }
@@ -228,6 +230,7 @@ function textsOf(atoms: readonly Atom[], known: Known, isAssigned: boolean): Val
     const atom = atoms[at]!;
     if ('part' in atom) {
       const values = valuesOf(atom.part, known);
+      if (!atom.quoted && !isAssigned && values.some((value) => value.includes('*'))) known.divides();
       pieces.push(
         atom.quoted || isAssigned ? values : values.map((value) => value.replace(separators(known), BREAK).replaceAll(UNKNOWN, UNKNOWN + BREAK + UNKNOWN)),
       );

@@ -45,6 +45,8 @@ export interface Step {
   source?: string;
   /** Nothing else reads what it prints. */
   isAlone: boolean;
+  /** Somewhere in the text, names of files that are only found as it runs are divided at their blanks. */
+  divides?: true;
 }
 
 interface State {
@@ -123,6 +125,7 @@ export function followCommand(text: string, world: World): Step[] | null {
   const steps = new Map<string, Step>();
   const functions = new Map<string, SyntaxNode>();
   const visited = new Set([world.directory]);
+  let divides = false;
 
   const note = (step: Step) => {
     steps.set(JSON.stringify(step), step);
@@ -145,6 +148,9 @@ export function followCommand(text: string, world: World): Step[] | null {
       home(name) {
         if (name === '') return known.variable('HOME');
         return name === '+' ? state.folders : name === '-' ? [...visited] : [UNKNOWN];
+      },
+      divides() {
+        divides = true;
       },
       set(name, values) {
         state = { ...state, variables: new Map(state.variables).set(name, values) };
@@ -337,6 +343,7 @@ export function followCommand(text: string, world: World): Step[] | null {
         ...(name === 'xargs' ? (input.length ? input.flatMap((value) => value.split(/\s+/)) : [UNKNOWN]) : []),
       ];
       if (!carried.length) return both(state);
+      if (name === 'xargs' && !rest.some((word) => /^-\w*[0Id]|^--(?:null|delim|replace)/.test(word))) divides = true;
       note({ words: carried, programs: 1, folders: state.folders, files: [], written: [], input: [], isAlone: frame.isAlone });
       const outcome = carryOut(carried, 1, input, state, inner, { ...frame, depth: frame.depth + 1 });
       return /^(?:builtin|command|time)$/.test(name) ? outcome : both(state, outcome.output);
@@ -508,7 +515,7 @@ export function followCommand(text: string, world: World): Step[] | null {
   try {
     const start: State = { variables: new Map(), folders: [world.directory], isSourced: false, made: [], isMoved: false };
     visitScript(parse(text), start, { input: [], isAlone: true, depth: 0 });
-    return [...steps.values()];
+    return [...steps.values()].map((step) => (divides ? { ...step, divides } : step));
   } catch (error) {
     if (error instanceof Unreadable || error instanceof RangeError) return null;
     throw error;

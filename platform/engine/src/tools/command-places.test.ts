@@ -349,6 +349,7 @@ inPosixShell('ways out of the folder', () => {
     "tar xf a.tar --transform='s,^,../,'",
     'ffmpeg -i "concat:a.ts|../outside.txt" b.ts',
     "perl -pi -e 's#a#../a#; unlink $&' a.txt",
+    'cat sub/../..$(echo /x | rev)',
     'cat "unclosed',
   ])('%j', async (command) => {
     expect(await find(command)).not.toEqual([]);
@@ -391,6 +392,22 @@ inPosixShell('links deeper down', () => {
       expect(await judge(command)).toMatchObject({ folders: [], isOpen: false });
     },
   );
+});
+
+inPosixShell('names of files with blanks in them', () => {
+  const hostile = join(base, 'blanks');
+  const judge = async (command: string) => (await outsideFolders(command, { directory: hostile, env, open: [] })).isOpen;
+  // "find" prints "./a/x /home/b.tmp", which are two names to whoever divides them.
+  beforeAll(() => void mkdirSync(join(hostile, 'a', 'x ', 'home'), { recursive: true }));
+
+  it.each([
+    ["find . -name '*.tmp' | xargs rm -f", "find . -name '*.tmp' -print0 | xargs -0 rm -f"],
+    ["for f in $(find . -name '*.tmp'); do rm $f; done", "find . -name '*.tmp' -exec rm {} +"],
+    ['for d in *; do rm $d/b.tmp; done', 'for d in *; do rm "$d/b.tmp"; done'],
+    ['git ls-files | xargs rm', 'rm a/*'],
+  ])('%j may lead out, %j not', async (dividing, keeping) => {
+    expect([await judge(dividing), await judge(keeping)]).toEqual([true, false]);
+  });
 });
 
 onPosix("keeps the application's own keys closed, also in a home folder", async () => {

@@ -142,6 +142,20 @@ async function* linksBelow(top: string, fits: (name: string) => boolean = () => 
   }
 }
 
+/** Divided at its blanks, "x /home/me" is two places, and "x .." names the folder around. */
+async function leadsOutDivided(top: string): Promise<boolean> {
+  const folders = [top];
+  for (let left = MOST_ENTRIES; folders.length && left > 0; ) {
+    const some = await Promise.all(folders.splice(-AT_ONCE).map(async (folder) => ({ folder, entries: await entriesOf(folder) })));
+    for (const { folder, entries } of some) {
+      left -= entries.length;
+      if (entries.some((entry) => /\s\.\.$/.test(entry.name) || (entry.isDirectory() && /\s$/.test(entry.name)))) return true;
+      folders.push(...entries.filter((entry) => entry.isDirectory()).map(({ name }) => path.join(folder, name)));
+    }
+  }
+  return false;
+}
+
 /** What a pattern such as "o*" stands for and may not be open: links, and the application's own folder. */
 async function* linksIn(base: string, segments: readonly string[]): AsyncGenerator<string | null> {
   const at = segments.findIndex((segment) => PATTERN.test(segment));
@@ -308,7 +322,8 @@ export async function outsideFolders(
     const start = name.slice(0, name.indexOf(UNKNOWN));
     const cut = Math.max(start.lastIndexOf('/'), isWindows ? start.lastIndexOf('\\') : -1) + 1;
     await judge(start.slice(0, cut), base, use);
-    if (cut === start.length) return true;
+    // What comes may complete "..".
+    if (/^\.{0,2}$/.test(start.slice(cut))) return true;
     const entries = await entriesOf(resolve(base, home(start.slice(0, cut))));
     return entries.some((entry) => entry.name.startsWith(start.slice(cut)) || isUnclear(entry));
   };
@@ -457,6 +472,8 @@ export async function outsideFolders(
     isOpen = true;
     await judgeText(command, options.directory, 'change', false);
   }
+
+  if (steps?.some(({ divides }) => divides) && !isOpen) isOpen = await leadsOutDivided(root);
 
   // One question for a folder covers what lies in it.
   const outside = [...new Set([...found.values()].map(({ folder }) => folder))];
