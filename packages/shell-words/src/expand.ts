@@ -20,8 +20,8 @@ export interface Known {
   output(script: ParsedScript | undefined): Values;
   /** What "~", "~+", "~-" and "~name" stand for. */
   home(name: string): Values;
-  /** Names of files are divided at their blanks here. */
-  divides(): void;
+  /** Names of files come in here, and may be divided at their blanks. */
+  takesNames(isDivided: boolean): void;
   /** Sets a variable, as "${NAME:=value}" does. */
   set(name: string, values: Values): void;
 }
@@ -230,7 +230,7 @@ function textsOf(atoms: readonly Atom[], known: Known, isAssigned: boolean): Val
     const atom = atoms[at]!;
     if ('part' in atom) {
       const values = valuesOf(atom.part, known);
-      if (!atom.quoted && !isAssigned && values.some((value) => value.includes('*'))) known.divides();
+      if (values.some((value) => value.includes('*'))) known.takesNames(!atom.quoted && !isAssigned);
       pieces.push(
         atom.quoted || isAssigned ? values : values.map((value) => value.replace(separators(known), BREAK).replaceAll(UNKNOWN, UNKNOWN + BREAK + UNKNOWN)),
       );

@@ -46,7 +46,9 @@ export interface Step {
   /** Nothing else reads what it prints. */
   isAlone: boolean;
   /** Somewhere in the text, names of files that are only found as it runs are divided at their blanks. */
-  divides?: true;
+  divides?: boolean;
+  /** Somewhere such names become a part of a text that a shell runs. */
+  runsNames?: boolean;
 }
 
 interface State {
@@ -82,6 +84,11 @@ const NUMBER = /^(?:[?$#!-]|RANDOM|SRANDOM|SECONDS|LINENO|U?ID|EUID|PPID|EPOCH\w
 const DECLARERS = new Set('declare export local readonly typeset'.split(' '));
 /** They run the command that follows them. */
 const CARRIERS = new Set('builtin command exec nohup time xargs'.split(' '));
+
+/** "sh -c text", "eval text" */
+const runsText = ([program = '', ...rest]: Values) => program === 'eval' || (SHELLS.has(programName(program)) && rest.some((word) => /^-\w*c$/.test(word)));
+
+const holdsNames = (words: Values, sign: string) => runsText(words) && words.some((word) => word !== sign && word.includes(sign));
 
 const MOST_FOLDERS = 12;
 const few = (folders: Values): Values => (new Set(folders).size > MOST_FOLDERS || folders.includes(UNKNOWN) ? [UNKNOWN] : [...new Set(folders)]);
@@ -125,7 +132,7 @@ export function followCommand(text: string, world: World): Step[] | null {
   const steps = new Map<string, Step>();
   const functions = new Map<string, SyntaxNode>();
   const visited = new Set([world.directory]);
-  let divides = false;
+  let [divides, runsNames] = [false, false];
 
   const note = (step: Step) => {
     steps.set(JSON.stringify(step), step);
@@ -135,6 +142,7 @@ export function followCommand(text: string, world: World): Step[] | null {
   /** Reads words where they stand; what they set, as "${NAME:=x}" does, holds afterwards. */
   const reader = (start: State, frame: Frame) => {
     let state = start;
+    let hasNames = false;
     const known: Known = {
       variable(name) {
         const found = state.variables.get(name) ?? (name === 'PWD' ? state.folders : undefined);
@@ -149,8 +157,9 @@ export function followCommand(text: string, world: World): Step[] | null {
         if (name === '') return known.variable('HOME');
         return name === '+' ? state.folders : name === '-' ? [...visited] : [UNKNOWN];
       },
-      divides() {
-        divides = true;
+      takesNames(isDivided) {
+        hasNames = true;
+        divides ||= isDivided;
       },
       set(name, values) {
         state = { ...state, variables: new Map(state.variables).set(name, values) };
@@ -162,7 +171,13 @@ export function followCommand(text: string, world: World): Step[] | null {
         return output.length ? output.map((value) => value.replace(/\n+$/, '')) : [''];
       },
     };
-    return { known, words: (word: Word | Assignment) => wordsOf(word, known), value: (word: Word) => wordsOf(word, known, true), state: () => state };
+    return {
+      known,
+      words: (word: Word | Assignment) => wordsOf(word, known),
+      value: (word: Word) => wordsOf(word, known, true),
+      state: () => state,
+      hasNames: () => hasNames,
+    };
   };
   type Reader = ReturnType<typeof reader>;
 
@@ -258,6 +273,7 @@ export function followCommand(text: string, world: World): Step[] | null {
     const expanded = written.map(read.words);
     const words = expanded.flat();
     const programs = expanded.find((each) => each.length)?.length ?? 0;
+    runsNames ||= read.hasNames() && runsText(words);
     const set = node.prefix.filter((each) => each.type === 'Assignment');
     const { files, written: changed, input: given, source } = redirected(node.redirects, read);
     const input = given.length ? given : frame.input;
@@ -309,6 +325,7 @@ export function followCommand(text: string, world: World): Step[] | null {
       if (!/^-(?:exec|ok)/.test(word)) continue;
       const end = rest.findIndex((each, at) => at > index && (each === ';' || each === '+'));
       const started = rest.slice(index + 1, end < 0 ? undefined : end);
+      runsNames ||= holdsNames(started, '{}');
       const named = started.flatMap((each) => foundBy(rest).map((found) => each.replaceAll('{}', () => found)));
       note({ words: named, programs: 1, folders: state.folders, files: [], written: [], input: [], isAlone: false });
       carryOut(named, 1, [], state, inner, { ...frame, isAlone: false, depth: frame.depth + 1 });
@@ -343,7 +360,10 @@ export function followCommand(text: string, world: World): Step[] | null {
         ...(name === 'xargs' ? (input.length ? input.flatMap((value) => value.split(/\s+/)) : [UNKNOWN]) : []),
       ];
       if (!carried.length) return both(state);
-      if (name === 'xargs' && !rest.some((word) => /^-\w*[0Id]|^--(?:null|delim|replace)/.test(word))) divides = true;
+      const isWhole = rest.some((word) => /^-\w*[0Iid]|^--(?:null|delim|replace)/.test(word));
+      const sign = rest[rest.indexOf('-I') + 1 || rest.length] ?? '{}';
+      divides ||= name === 'xargs' && !isWhole;
+      runsNames ||= name === 'xargs' && holdsNames(rest.slice(at), sign);
       note({ words: carried, programs: 1, folders: state.folders, files: [], written: [], input: [], isAlone: frame.isAlone });
       const outcome = carryOut(carried, 1, input, state, inner, { ...frame, depth: frame.depth + 1 });
       return /^(?:builtin|command|time)$/.test(name) ? outcome : both(state, outcome.output);
@@ -515,7 +535,7 @@ export function followCommand(text: string, world: World): Step[] | null {
   try {
     const start: State = { variables: new Map(), folders: [world.directory], isSourced: false, made: [], isMoved: false };
     visitScript(parse(text), start, { input: [], isAlone: true, depth: 0 });
-    return [...steps.values()].map((step) => (divides ? { ...step, divides } : step));
+    return [...steps.values()].map((step) => (divides || runsNames ? { ...step, divides, runsNames } : step));
   } catch (error) {
     if (error instanceof Unreadable || error instanceof RangeError) return null;
     throw error;

@@ -394,17 +394,24 @@ inPosixShell('links deeper down', () => {
   );
 });
 
-inPosixShell('names of files with blanks in them', () => {
+inPosixShell('names of files with blanks or commands in them', () => {
   const hostile = join(base, 'blanks');
   const judge = async (command: string) => (await outsideFolders(command, { directory: hostile, env, open: [] })).isOpen;
   // "find" prints "./a/x /home/b.tmp", which are two names to whoever divides them.
-  beforeAll(() => void mkdirSync(join(hostile, 'a', 'x ', 'home'), { recursive: true }));
+  beforeAll(() => {
+    mkdirSync(join(hostile, 'a', 'x ', 'home'), { recursive: true });
+    writeFileSync(join(hostile, 'a', '$(id).txt'), '');
+  });
 
   it.each([
     ["find . -name '*.tmp' | xargs rm -f", "find . -name '*.tmp' -print0 | xargs -0 rm -f"],
     ["for f in $(find . -name '*.tmp'); do rm $f; done", "find . -name '*.tmp' -exec rm {} +"],
     ['for d in *; do rm $d/b.tmp; done', 'for d in *; do rm "$d/b.tmp"; done'],
     ['git ls-files | xargs rm', 'rm a/*'],
+    // A name in a shell's text is a part of the command.
+    ["ls *.txt | xargs -I{} sh -c 'wc {} | head'", 'ls *.txt | xargs -I{} wc {}'],
+    ["find a -exec sh -c 'wc {}' \\;", `find a -exec sh -c 'wc "$1"' _ {} \\;`],
+    ['for f in *; do eval "wc $f"; done', 'for f in *; do wc "$f"; done'],
   ])('%j may lead out, %j not', async (dividing, keeping) => {
     expect([await judge(dividing), await judge(keeping)]).toEqual([true, false]);
   });

@@ -143,13 +143,16 @@ async function* linksBelow(top: string, fits: (name: string) => boolean = () => 
 }
 
 /** Divided at its blanks, "x /home/me" is two places, and "x .." names the folder around. */
-async function leadsOutDivided(top: string): Promise<boolean> {
+const isDividedOut = (entry: Dirent) => /\s\.\.$/.test(entry.name) || (entry.isDirectory() && /\s$/.test(entry.name));
+const holdsCommand = (entry: Dirent) => /[`;|&\n]|\$\(/.test(entry.name);
+
+async function isAnyBelow(top: string, isMeant: (entry: Dirent) => boolean): Promise<boolean> {
   const folders = [top];
   for (let left = MOST_ENTRIES; folders.length && left > 0; ) {
     const some = await Promise.all(folders.splice(-AT_ONCE).map(async (folder) => ({ folder, entries: await entriesOf(folder) })));
     for (const { folder, entries } of some) {
       left -= entries.length;
-      if (entries.some((entry) => /\s\.\.$/.test(entry.name) || (entry.isDirectory() && /\s$/.test(entry.name)))) return true;
+      if (entries.some(isMeant)) return true;
       folders.push(...entries.filter((entry) => entry.isDirectory()).map(({ name }) => path.join(folder, name)));
     }
   }
@@ -473,7 +476,8 @@ export async function outsideFolders(
     await judgeText(command, options.directory, 'change', false);
   }
 
-  if (steps?.some(({ divides }) => divides) && !isOpen) isOpen = await leadsOutDivided(root);
+  const { divides, runsNames } = steps?.[0] ?? {};
+  if (divides || runsNames) isOpen ||= await isAnyBelow(root, (entry) => (divides && isDividedOut(entry)) || (runsNames && holdsCommand(entry)) || false);
 
   // One question for a folder covers what lies in it.
   const outside = [...new Set([...found.values()].map(({ folder }) => folder))];
