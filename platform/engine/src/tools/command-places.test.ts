@@ -386,6 +386,13 @@ inPosixShell('links deeper down', () => {
     expect((await judge(command)).folders).toEqual([other]);
   });
 
+  it.each(['cat DEEP/a/b/*.md', 'grep -R x DEEP', 'cp -r DEEP/new/. DEEP/a'])(
+    '%j follows those in another folder, which the person may have opened without what they lead to',
+    async (command) => {
+      expect((await outsideFolders(command.replaceAll('DEEP', plain), { directory, env, open: [] })).folders).toContain(other);
+    },
+  );
+
   it.each(["find . -name '*.py' | xargs wc -l", 'find . -type f | xargs cat', "find . -name '*.md'", 'rg -l x | xargs cat', 'cp list a/b', 'cp -r new a'])(
     '%j follows none',
     async (command) => {

@@ -274,6 +274,8 @@ export async function outsideFolders(
   const root = await real(options.directory);
   const open = await Promise.all(options.open.map((folder) => real(folder)));
   const isForUse = (place: string) => isShared(place, root, options.open) || open.some((folder) => isWithin(place, folder) && !isWithin(root, folder));
+  /** What holds the chat's folder is asked for as a whole; any other the person may have opened without what its links lead to. */
+  const isAround = (place: string) => isWithin(root, place) && !isWithin(place, root);
   const found = new Map<string, { folder: string; use: PlaceUse }>();
   let isOpen = false;
 
@@ -339,7 +341,8 @@ export async function outsideFolders(
     await judge(name, base, use, isProgram);
     if (!PATTERN.test(name)) return;
     const { root: top } = paths.parse(home(name));
-    if (top && !isWithin(home(name), root)) return;
+    const fixed = resolve(home(name).replace(/[^\\/]*[*?[].*/s, ''));
+    if (top && isAround(fixed)) return;
     let left = MOST_LINKS;
     for await (const match of linksIn(
       top || base,
@@ -395,7 +398,7 @@ export async function outsideFolders(
           'permission_denied',
         );
       }
-      if (!followsLinks || !isWithin(folder, root)) continue;
+      if (!followsLinks || isAround(folder)) continue;
       for await (const link of linksBelow(folder)) {
         if (!link) isOpen = true;
         else if (!isProgramOf(await real(link))) await judge(link, base, use);
@@ -414,7 +417,7 @@ export async function outsideFolders(
     // By "-t" the folder comes first.
     for (const target of words.some((word) => /^-\w*t|^--target/.test(word)) ? named : named.slice(-1)) {
       const folder = await follow(base, home(target));
-      if (target.includes(UNKNOWN) || !isWithin(folder, root) || (await existing(folder)) !== 'folder') continue;
+      if (target.includes(UNKNOWN) || isAround(folder) || (await existing(folder)) !== 'folder') continue;
       for (const name of named) {
         if (name === target) continue;
         await judgeName(join(folder, basename(name)), base, 'change', false);
