@@ -218,6 +218,10 @@ it('takes a text for a command only where something runs it', () => {
     expect([text, losesForGood(['node', 'cli.js', text]), losesForGood(['docker', 'exec', 'a', 'sh', '-c', text])]).toEqual([text, false, true]);
   }
   expect(losesForGood(['python3', 'run.py', 'git push -f'])).toBe(true);
+  for (const call of ["os.system('git push -f')", 'run(["git", "push", "-f"])', 'system("mail a < b")']) {
+    expect([call, losesForGood(['python3', '-c', call]), losesForGood(['awk', call]), losesForGood(['echo', call])]).toEqual([call, true, true, false]);
+  }
+  expect([losesForGood(['npx', '-c', 'mail a']), losesForGood(['npx', 'cli', 'mail a'])]).toEqual([true, false]);
 });
 
 it('tells what other tools take away for good, also when another program starts them', () => {

@@ -223,7 +223,13 @@ const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! (?:bisect|rebase|
 const judgeOf = (word: string) => PROGRAMS.get(nameOf(word).replace(/^mkfs\..*/, 'mkfs'));
 
 /** They run the texts that they are given; what others get is a title, a question or another language, where "pass" is no program. */
-const RUNS_TEXTS = /^(?:\w*sh|cmd|env|eval|git|parallel|powershell|su|watch)$/;
+const RUNS_TEXTS = /^(?:\w*sh|cmd|concurrently|env|eval|git|hyperfine|parallel|powershell|su|tmux|watch)$/;
+const runsTextsIn = (words: readonly string[]) =>
+  words.some((word) => RUNS_TEXTS.test(nameOf(word))) || (/^(?:npm|npx|script)$/.test(nameOf(words[0])) && words.some((word) => /^-\w*c$/.test(word)));
+
+/** What code in another language hands to the system: "system('git push -f')", "run(['git', 'push', '-f'])". */
+const CALLS = /\b(?:call|check_call|check_output|exec\w*|passthru|popen|run|shell_exec|spawn\w*|system)\s*\(\s*(?:(['"`])(.*?)\1|\[([^\]]*)\])/gis;
+const callsIn = (text: string) => [...text.matchAll(CALLS)].map(([, , command, list]) => command ?? list!.replace(/['"`]\s*,\s*['"`]|['"`]/g, ' ').trim());
 
 /** What may stand before the program's name. */
 const BEFORE = /^(?:bunx|busybox|command|doas|env|exec|nice|nohup|npx|sudo|time|timeout|xargs)$|^-|^\w+=|^\d/;
@@ -233,8 +239,9 @@ export function losesForGood(words: readonly string[], input: readonly string[] 
   const isCertain = (index: number) =>
     isRun && ((nameOf(words[0]) === 'ssh' && !/\s/.test(words[index]!)) || words.slice(0, index).every((word) => BEFORE.test(word)));
   const program = words.findIndex((word) => !BEFORE.test(word));
-  const talks = TALKERS.test(`${nameOf(words[program] ?? '')} ${words[program + 1]} `);
-  const runsTexts = isRun && words.some((word) => RUNS_TEXTS.test(nameOf(word)));
+  const talks = !/\s/.test(words[program] ?? '') && TALKERS.test(`${nameOf(words[program] ?? '')} ${words[program + 1]} `);
+  const runsTexts = isRun && runsTextsIn(words);
+  const isCode = !talks || nameOf(words[program] ?? '') === 'awk';
   const carries = (word: string) =>
     /\s/.test(word) && (dropsData(word) || word.split(/&&|[;|\n]/).some((part) => losesForGood(part.trim().split(/\s+/), [], runsTexts)));
   return (
@@ -243,6 +250,7 @@ export function losesForGood(words: readonly string[], input: readonly string[] 
       const rest = words.slice(index + 1);
       return judgeOf(word)?.([...rest, ...input], isCertain(index)) || (isRun && sendsAway(nameOf(word), rest, input, isCertain(index)));
     }) ||
-    (!talks && [...words.slice(1), ...input].some(carries))
+    (!talks && [...words.slice(1), ...input].some(carries)) ||
+    (isCode && [...words.slice(1), ...input].flatMap(callsIn).some((command) => losesForGood(['sh', '-c', command])))
   );
 }

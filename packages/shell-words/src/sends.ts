@@ -144,7 +144,6 @@ const CERTAIN = new Map(
     'mail mailx msmtp mutt neomutt s-nail send-mailmessage sendmail swaks': always,
     // They open this computer, or a copy of the folder, to everybody.
     'bore cloudflared croc localtunnel lt ngrok surge wormhole': always,
-    'gh glab hub': gh,
     tailscale: ([step]) => /^(?:file|funnel)$/.test(step ?? ''),
     stripe: (args) => args.includes('--live'),
     'python python3': code(/\b(?:client|httpx|requests|session|s)\.(?:patch|post|put)\(|\burlopen\(.*\bdata\s*=/s),
@@ -162,6 +161,9 @@ const ANYWHERE = new Map<string, Sender>([
   ['gcloud', clouds],
   ['gsutil', clouds],
   ['s3cmd', clouds],
+  ['gh', gh],
+  ['glab', gh],
+  ['hub', gh],
   ['docker', containers],
   ['docker-compose', containers],
   ['podman', containers],
