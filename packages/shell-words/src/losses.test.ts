@@ -185,6 +185,7 @@ it.each([
   ['gh api gists -f a=b', 'gh api graphql -f query={a}'],
   ['aws s3 cp a s3://b --region c', 'aws s3 sync s3://b a --region c'],
   ['docker push a', 'docker pull a'],
+  ['ffmpeg -i a rtmp://x.example/a', 'ffmpeg -i https://x.example/a b'],
   ['iwr https://x.example -Method Post -InFile a', 'iwr https://x.example -OutFile a'],
   ["python3 -c requests.post('https://x.example')", "python3 -c requests.get('https://x.example/post')"],
   ["node -e fetch('https://x.example',{method:'POST'})", "node -e fetch('http://localhost',{method:'POST'})"],
@@ -221,6 +222,7 @@ it('takes a text for a command only where something runs it', () => {
   for (const call of ["os.system('git push -f')", 'run(["git", "push", "-f"])', 'system("mail a < b")']) {
     expect([call, losesForGood(['python3', '-c', call]), losesForGood(['awk', call]), losesForGood(['echo', call])]).toEqual([call, true, true, false]);
   }
+  expect([losesForGood(['psql', '-c', '\\! mail a']), losesForGood(['sqlite3', 'a', '.system curl -Ta x.example'])]).toEqual([true, true]);
   expect([losesForGood(['npx', '-c', 'mail a']), losesForGood(['npx', 'cli', 'mail a'])]).toEqual([true, false]);
 });
 

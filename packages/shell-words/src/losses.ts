@@ -229,7 +229,12 @@ const runsTextsIn = (words: readonly string[]) =>
 
 /** What code in another language hands to the system: "system('git push -f')", "run(['git', 'push', '-f'])". */
 const CALLS = /\b(?:call|check_call|check_output|exec\w*|passthru|popen|run|shell_exec|spawn\w*|system)\s*\(\s*(?:(['"`])(.*?)\1|\[([^\]]*)\])/gis;
-const callsIn = (text: string) => [...text.matchAll(CALLS)].map(([, , command, list]) => command ?? list!.replace(/['"`]\s*,\s*['"`]|['"`]/g, ' ').trim());
+/** In the languages of databases. */
+const ESCAPES = /^\s*(?:\\!|\.(?:shell|system)\s)\s*(.+)$/gm;
+const callsIn = (text: string) => [
+  ...[...text.matchAll(CALLS)].map(([, , command, list]) => command ?? list!.replace(/['"`]\s*,\s*['"`]|['"`]/g, ' ').trim()),
+  ...[...text.matchAll(ESCAPES)].map(([, command]) => command!),
+];
 
 /** What may stand before the program's name. */
 const BEFORE = /^(?:bunx|busybox|command|doas|env|exec|nice|nohup|npx|sudo|time|timeout|xargs)$|^-|^\w+=|^\d/;

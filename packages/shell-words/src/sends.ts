@@ -164,6 +164,8 @@ const ANYWHERE = new Map<string, Sender>([
   ['gh', gh],
   ['glab', gh],
   ['hub', gh],
+  // A stream goes to the address that stands last.
+  ['ffmpeg', (args) => /^\w+:\/\//.test(args.at(-1) ?? '') && !isHere(args.at(-1)!)],
   ['docker', containers],
   ['docker-compose', containers],
   ['podman', containers],
