@@ -104,7 +104,7 @@ const GOES_THERE = /(?:listdir|scandir|walk|chdir|glob\w*|readdir\w*|opendir|rmt
 
 /** How programs ask for the person's home folder, to add a name to it. */
 const OWN_HOME = /(?<!\$|\$\{|%|\$env:)\b(?:HOME|USERPROFILE)\b|\bhomedir\b|\b(?:Path|Dir)\.home\b/;
-const PARENT = /\bpardir\b|\bcwd\(\)\.parent\b/;
+const PARENT = /\bpardir\b|(?:\bcwd\(\)|\bPath\((?:['"]\.?['"])?\))(?:\.(?:absolute|resolve)\(\))*\.parents?\b|\bdirname\(\s*[\w.]*cwd\(\)/;
 
 /** The words of a text in no matter which language: also what stands in quotes there, as a whole. */
 function* piecesOf(text: string): Generator<{ text: string; quoted: boolean }> {
@@ -117,6 +117,8 @@ const PATTERN = /[*?[]/;
 const MOST_LINKS = 5000;
 
 const MOST_ENTRIES = 500_000;
+/** Every other command that goes through files waits for this look. */
+const MOST_NAMES = 100_000;
 const AT_ONCE = 32;
 
 /** What isn't there, or is closed to the command as well, has none. */
@@ -148,7 +150,7 @@ const holdsCommand = (entry: Dirent) => /[`;|&\n]|\$\(/.test(entry.name);
 
 async function isAnyBelow(top: string, isMeant: (entry: Dirent) => boolean): Promise<boolean> {
   const folders = [top];
-  for (let left = MOST_ENTRIES; folders.length && left > 0; ) {
+  for (let left = MOST_NAMES; folders.length && left > 0; ) {
     const some = await Promise.all(folders.splice(-AT_ONCE).map(async (folder) => ({ folder, entries: await entriesOf(folder) })));
     for (const { folder, entries } of some) {
       left -= entries.length;
@@ -287,7 +289,7 @@ export async function outsideFolders(
     for (const step of word.slice(top.length).split('/')) place = step === '..' ? dirname(await real(place)) : join(place, step);
     return real(place);
   };
-  const home = (name: string) => (!options.isLiteral && /^(~|file:)/.test(name) ? written('/', name) : name);
+  const home = (name: string) => (!options.isLiteral && /^(~|file:)/i.test(name) ? written('/', name.replace(/^file:/i, 'file:')) : name);
   const searched = new Set(isWindows ? [] : options.env.PATH?.split(':'));
   /** A list of folders without those where the person's programs are looked for anyway: "$HOME/bin:$PATH". */
   const unsearched = (text: string) =>
@@ -362,7 +364,8 @@ export async function outsideFolders(
     if (PARENT.test(text)) await judge('..', base, use);
     for (const piece of piecesOf(text)) {
       // Added to the folder where the program runs.
-      if (/^\/\.\.(?:\/|$)/.test(piece.text)) await judge(`.${piece.text}`, base, use);
+      const added = /(?<![\w.~-])\/\.\.(?:\/.*)?$/s.exec(piece.text);
+      if (added) await judge(`.${added[0]}`, base, use);
       if (isProse && /^\/+$/.test(piece.text) && !piece.quoted) continue;
       for (const name of namesIn(unsearched(withVariables(piece.text, options.env, base)))) await judge(name, base, use);
     }
