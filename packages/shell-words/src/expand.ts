@@ -20,6 +20,8 @@ export interface Known {
   output(script: ParsedScript | undefined): Values;
   /** What "~", "~+", "~-" and "~name" stand for. */
   home(name: string): Values;
+  /** Names of files come in here, and may be divided at their blanks. */
+  takesNames(isDivided: boolean): void;
   /** Sets a variable, as "${NAME:=value}" does. */
   set(name: string, values: Values): void;
 }
@@ -191,12 +193,11 @@ function operated(part: ParameterExpansionPart, known: Known): Values {
 }
 
 /** The commands inside a part are run wherever they stand. */
-export function runWithin(node: SyntaxNode, known: Known): void {
-  forEachChild(node, (child) => {
-    if (child.type === 'ArithmeticCommandExpansion' || child.type === 'CommandExpansion' || child.type === 'ProcessSubstitution') known.output(child.script);
-    else runWithin(child, known);
-  });
+export function runIn(node: SyntaxNode, known: Known): void {
+  if (node.type === 'ArithmeticCommandExpansion' || node.type === 'CommandExpansion' || node.type === 'ProcessSubstitution') known.output(node.script);
+  else runWithin(node, known);
 }
+export const runWithin = (node: SyntaxNode, known: Known): void => forEachChild(node, (child) => runIn(child, known));
 
 function valuesOf(part: WordPart, known: Known): Values {
   switch (part.type) {
@@ -228,6 +229,7 @@ function textsOf(atoms: readonly Atom[], known: Known, isAssigned: boolean): Val
     const atom = atoms[at]!;
     if ('part' in atom) {
       const values = valuesOf(atom.part, known);
+      if (values.some((value) => value.includes('*'))) known.takesNames(!atom.quoted && !isAssigned);
       pieces.push(
         atom.quoted || isAssigned ? values : values.map((value) => value.replace(separators(known), BREAK).replaceAll(UNKNOWN, UNKNOWN + BREAK + UNKNOWN)),
       );

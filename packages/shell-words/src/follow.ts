@@ -13,7 +13,7 @@ import {
   type SyntaxNode,
   type Word,
 } from 'unbash';
-import { type Known, possible, runWithin, SIGNS, TOKEN, textOf, UNKNOWN, Unreadable, unique, type Values, wordsOf } from './expand';
+import { type Known, possible, runIn, runWithin, SIGNS, TOKEN, textOf, UNKNOWN, Unreadable, unique, type Values, wordsOf } from './expand';
 import { foundBy, printed } from './printed';
 import { programName } from './read';
 
@@ -41,8 +41,14 @@ export interface Step {
   written: Values;
   /** Text given as input. */
   input: Values;
+  /** The file that it reads as its input, where the text names one. */
+  source?: string;
   /** Nothing else reads what it prints. */
   isAlone: boolean;
+  /** Somewhere in the text, names of files that are only found as it runs are divided at their blanks. */
+  divides?: boolean;
+  /** Somewhere such names become a part of a text that a shell runs. */
+  runsNames?: boolean;
 }
 
 interface State {
@@ -78,6 +84,11 @@ const NUMBER = /^(?:[?$#!-]|RANDOM|SRANDOM|SECONDS|LINENO|U?ID|EUID|PPID|EPOCH\w
 const DECLARERS = new Set('declare export local readonly typeset'.split(' '));
 /** They run the command that follows them. */
 const CARRIERS = new Set('builtin command exec nohup time xargs'.split(' '));
+
+/** "sh -c text", "eval text" */
+const runsText = ([program = '', ...rest]: Values) => program === 'eval' || (SHELLS.has(programName(program)) && rest.some((word) => /^-\w*c$/.test(word)));
+
+const holdsNames = (words: Values, sign: string) => runsText(words) && words.some((word) => word !== sign && word.includes(sign));
 
 const MOST_FOLDERS = 12;
 const few = (folders: Values): Values => (new Set(folders).size > MOST_FOLDERS || folders.includes(UNKNOWN) ? [UNKNOWN] : [...new Set(folders)]);
@@ -121,6 +132,7 @@ export function followCommand(text: string, world: World): Step[] | null {
   const steps = new Map<string, Step>();
   const functions = new Map<string, SyntaxNode>();
   const visited = new Set([world.directory]);
+  let [divides, runsNames] = [false, false];
 
   const note = (step: Step) => {
     steps.set(JSON.stringify(step), step);
@@ -130,6 +142,7 @@ export function followCommand(text: string, world: World): Step[] | null {
   /** Reads words where they stand; what they set, as "${NAME:=x}" does, holds afterwards. */
   const reader = (start: State, frame: Frame) => {
     let state = start;
+    let hasNames = false;
     const known: Known = {
       variable(name) {
         const found = state.variables.get(name) ?? (name === 'PWD' ? state.folders : undefined);
@@ -144,6 +157,10 @@ export function followCommand(text: string, world: World): Step[] | null {
         if (name === '') return known.variable('HOME');
         return name === '+' ? state.folders : name === '-' ? [...visited] : [UNKNOWN];
       },
+      takesNames(isDivided) {
+        hasNames = true;
+        divides ||= isDivided;
+      },
       set(name, values) {
         state = { ...state, variables: new Map(state.variables).set(name, values) };
       },
@@ -154,12 +171,19 @@ export function followCommand(text: string, world: World): Step[] | null {
         return output.length ? output.map((value) => value.replace(/\n+$/, '')) : [''];
       },
     };
-    return { known, words: (word: Word | Assignment) => wordsOf(word, known), value: (word: Word) => wordsOf(word, known, true), state: () => state };
+    return {
+      known,
+      words: (word: Word | Assignment) => wordsOf(word, known),
+      value: (word: Word) => wordsOf(word, known, true),
+      state: () => state,
+      hasNames: () => hasNames,
+    };
   };
   type Reader = ReturnType<typeof reader>;
 
   const assign = (each: Assignment, { known, value }: Reader): Values => {
     const { name, append } = each;
+    if (each.index) wordsOf(each.index, known);
     const values = each.value.type === 'Word' ? value(each.value) : each.value.elements.flatMap((element) => wordsOf(element, known));
     const before = append || each.index ? known.variable(name) : [];
     known.set(name, possible(append && each.value.type === 'Word' ? before.flatMap((start) => values.map((end) => start + end)) : [...before, ...values]));
@@ -204,10 +228,11 @@ export function followCommand(text: string, world: World): Step[] | null {
     }
   }
 
-  function redirected(redirects: readonly Redirection[], read: Reader): Pick<Step, 'files' | 'written' | 'input'> {
+  function redirected(redirects: readonly Redirection[], read: Reader): Pick<Step, 'files' | 'written' | 'input' | 'source'> {
     const files: string[] = [];
     const written: string[] = [];
     let input: Values = [];
+    let source: string | undefined;
     for (const each of redirects) {
       if (each.type === 'HereDoc') input = textOf(each.body.parts, each.body.text, read.known);
       else if (each.type === 'HereString') input = each.target ? read.value(each.target) : [];
@@ -216,10 +241,13 @@ export function followCommand(text: string, world: World): Step[] | null {
         if (each.operator.endsWith('&') && values.every((value) => /^(?:\d+-?|-)$/.test(value))) continue;
         files.push(...values);
         if (each.operator.includes('>')) written.push(...values);
-        else input = [UNKNOWN];
+        else {
+          input = values.every((value) => value === '/dev/null') ? [''] : [UNKNOWN];
+          source = values.length === 1 && !each.descriptor && !SIGNS.test(values[0]!) && !values[0]!.startsWith('/dev/') ? values[0] : undefined;
+        }
       }
     }
-    return { files, written, input };
+    return { files, written, input, source };
   }
 
   function changeFolder(words: Values, state: State): Outcome {
@@ -246,8 +274,9 @@ export function followCommand(text: string, world: World): Step[] | null {
     const expanded = written.map(read.words);
     const words = expanded.flat();
     const programs = expanded.find((each) => each.length)?.length ?? 0;
+    runsNames ||= read.hasNames() && runsText(words);
     const set = node.prefix.filter((each) => each.type === 'Assignment');
-    const { files, written: changed, input: given } = redirected(node.redirects, read);
+    const { files, written: changed, input: given, source } = redirected(node.redirects, read);
     const input = given.length ? given : frame.input;
     // Set for this one command, or for all that follow.
     const before = read.state();
@@ -262,6 +291,7 @@ export function followCommand(text: string, world: World): Step[] | null {
       files: [...files, ...assigned.filter(isKnown)],
       written: [...changed, ...(isHandedOn ? assigned.filter(isKnown) : [])],
       input,
+      ...(source !== undefined && { source }),
       isAlone: frame.isAlone,
     });
     const state = words.length ? before : read.state();
@@ -296,6 +326,7 @@ export function followCommand(text: string, world: World): Step[] | null {
       if (!/^-(?:exec|ok)/.test(word)) continue;
       const end = rest.findIndex((each, at) => at > index && (each === ';' || each === '+'));
       const started = rest.slice(index + 1, end < 0 ? undefined : end);
+      runsNames ||= holdsNames(started, '{}');
       const named = started.flatMap((each) => foundBy(rest).map((found) => each.replaceAll('{}', () => found)));
       note({ words: named, programs: 1, folders: state.folders, files: [], written: [], input: [], isAlone: false });
       carryOut(named, 1, [], state, inner, { ...frame, isAlone: false, depth: frame.depth + 1 });
@@ -330,6 +361,10 @@ export function followCommand(text: string, world: World): Step[] | null {
         ...(name === 'xargs' ? (input.length ? input.flatMap((value) => value.split(/\s+/)) : [UNKNOWN]) : []),
       ];
       if (!carried.length) return both(state);
+      const isWhole = rest.some((word) => /^-\w*[0Iid]|^--(?:null|delim|replace)/.test(word));
+      const sign = rest[rest.indexOf('-I') + 1 || rest.length] ?? '{}';
+      divides ||= name === 'xargs' && !isWhole;
+      runsNames ||= name === 'xargs' && holdsNames(rest.slice(at), sign);
       note({ words: carried, programs: 1, folders: state.folders, files: [], written: [], input: [], isAlone: frame.isAlone });
       const outcome = carryOut(carried, 1, input, state, inner, { ...frame, depth: frame.depth + 1 });
       return /^(?:builtin|command|time)$/.test(name) ? outcome : both(state, outcome.output);
@@ -467,8 +502,11 @@ export function followCommand(text: string, world: World): Step[] | null {
         const name = node.name.value;
         return visitLoop(read.state(), (before) => visit(node.body, { ...before, variables: new Map(before.variables).set(name, unique(values)) }, frame));
       }
-      case 'ArithmeticFor':
-        return visitLoop(state, (before) => visit(node.body, before, frame));
+      case 'ArithmeticFor': {
+        const read = reader(state, frame);
+        for (const part of [node.initialize, node.test, node.update]) if (part) runIn(part, read.known);
+        return visitLoop(read.state(), (before) => visit(node.body, before, frame));
+      }
       case 'Case': {
         const read = reader(state, frame);
         named(read.words(node.word));
@@ -501,7 +539,7 @@ export function followCommand(text: string, world: World): Step[] | null {
   try {
     const start: State = { variables: new Map(), folders: [world.directory], isSourced: false, made: [], isMoved: false };
     visitScript(parse(text), start, { input: [], isAlone: true, depth: 0 });
-    return [...steps.values()];
+    return [...steps.values()].map((step) => (divides || runsNames ? { ...step, divides, runsNames } : step));
   } catch (error) {
     if (error instanceof Unreadable || error instanceof RangeError) return null;
     throw error;

@@ -8,4 +8,5 @@ export { lookIn } from './looks';
 export { losesForGood } from './losses';
 export { soughtNames } from './printed';
 export { programName, readCommand, type ShellCommand } from './read';
+export { isHere } from './sends';
 export { followWindowsCommand, plainWindowsName } from './windows';

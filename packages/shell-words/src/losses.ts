@@ -1,9 +1,10 @@
 /**
  * Which commands are asked for in every mode: they take away what can't be brought back, be it whole folders, history that only
- * git has, or what lies on servers and in databases, they change the computer itself, or they hand out the person's keys. This is
- * the one list of them.
+ * git has, or what lies on servers and in databases, they change the computer itself, or they hand out the person's keys and files.
+ * This is the one list of them, with that of what sends.
  */
 import { TOKEN, UNKNOWN } from './expand';
+import { sendsAway } from './sends';
 import { nameOf } from './windows';
 
 /** `isCertain`: the name stands where a program does, and not perhaps in a list of others. */
@@ -34,7 +35,8 @@ const GIT_SAFE =
   'sparse-checkout status stripspace subtree update-index var verify-commit verify-tag version whatchanged write-tree';
 /** Lets a patch reach beyond the folder. */
 const BEYOND = any('', 'unsafe-paths');
-const LOSING_SETTING = /^(?:gc\.|remote\..*\.(?:push|mirror|prune))/i;
+/** They lose history, or lead it to somebody else. */
+const LOSING_SETTING = /^(?:gc\.|remote\..*\.(?:push|mirror|prune|url)|url\.)/i;
 /** "git config --global user.name" and "--global --get user.name" only tell it. */
 const isReading = (args: readonly string[]) =>
   args.some((word) => /^(?:--(?:get|list).*|-l)$/.test(word)) ||
@@ -48,6 +50,10 @@ const settings =
     return names.split(' ').includes(name) && !/^(?:$|current|get|info|list|ls$|path|search|show|status|view)/.test(step);
   };
 
+/** "git push address" sends to a place that isn't one of the project's own. */
+const leadsElsewhere = (args: readonly string[]) =>
+  args.find((word, index) => !word.startsWith('-') && !/^(?:-o|--push-option)$/.test(args[index - 1] ?? ''))?.includes(':') === true;
+
 /** Those that may lose more. All others are unknown: an alias may hide anything. */
 const GIT = judges({
   [GIT_SAFE]: () => false,
@@ -56,15 +62,16 @@ const GIT = judges({
   checkout: any('fB', 'force', /^--$/),
   worktree: any('fB', 'force'),
   clean: (args) => !args.some((word) => /^-\w*n|^--dry-run$/.test(word)) || !args.every((word) => /^(?:-[ndfxXq]+|--dry-run|[^-].*)$/s.test(word)),
-  config: (args) => args.some((word) => LOSING_SETTING.test(word)) || (any('', 'global system')(args, true) && !isReading(args)),
+  config: (args) => (args.some((word) => LOSING_SETTING.test(word)) || any('', 'global system')(args, true)) && !isReading(args),
   fetch: any('fP', 'force', /^\+|\*:|^--prune-t/),
   gc: any('', 'prune'),
   'lfs notes': first(/^(?:migrate|prune|remove)$/),
   // It has the system start git every hour.
   maintenance: first(/^(?:register|start|stop|unregister)$/),
   pull: any('f', 'force', /^\+/),
-  push: any('fd', 'force force-with-lease mirror prune delete', new RegExp(`^[+:${UNKNOWN}]`)),
-  'reflog remote stash submodule': first(/^(?:clear|deinit|delete|drop|expire|remove|rm)$/),
+  push: (args) => any('fd', 'force force-with-lease mirror prune delete repo', new RegExp(`^[+:${UNKNOWN}]`))(args, true) || leadsElsewhere(args),
+  remote: first(/^(?:add|remove|rm|set-url)$/),
+  'reflog stash submodule': first(/^(?:clear|deinit|delete|drop|expire|remove|rm)$/),
   reset: any('', 'hard merge keep'),
   switch: any('fC', 'force force-create discard-changes'),
   'symbolic-ref': (args) => any('d', 'delete')(args, true) || args.filter((word) => !word.startsWith('-')).length > 1,
@@ -87,11 +94,11 @@ function gitLoses(args: readonly string[], isCertain: boolean): boolean {
 
 /** What tools for servers and databases call it: "delete", "db:drop", "delete-bucket", "FLUSHALL". */
 const TAKES_AWAY =
-  /^(?:[\w-]+[:.])*(?:delete|undo:all|destroy|drop|wipe|purge|flush(?:all|db)?|reset|fresh|uninstall|unset|terminate|rb|rm|remove)(?:[-:].*)?$|^-(?:X|-method=)DELETE$|^--?(?:auto-approve|destroy|force-reset|accept-data-loss|drop|clean|prune|delete\b.*)$|^migrate:refresh$|\.drop(?:Database)?\(|\.(?:deleteMany|remove)\(\{\s*\}|\.(?:delete|destroy)_all\b|\.all\(\)\.delete\(|::truncate\(/i;
+  /^(?:[\w-]+[:.])*(?:delete|undo:all|destroy|drop|wipe|purge|flush(?:all|db)?|reset|fresh|undefine|uninstall|unset|terminate|rb|rm|remove)(?:[-:].*)?$|^-(?:X|-method=)DELETE$|^--?(?:auto-approve|destroy|force-reset|accept-data-loss|drop|clean|prune|delete\b.*|unregister)$|^migrate:refresh$|\.drop(?:Database)?\(|\.(?:deleteMany|remove)\(\{\s*\}|\.(?:delete|destroy)_all\b|\.all\(\)\.delete\(|::truncate\(/i;
 const SERVERS =
-  'aws az azcopy cdk cdktf doctl eksctl firebase fly flyctl gcloud glab gsutil helm heroku kubectl minikube mongo ' +
-  'mongorestore mongosh mysqladmin netlify oc pscale pulumi railway redis-cli s3cmd serverless ' +
-  'sls sst stripe supabase symfony terraform terragrunt tofu turso vagrant valkey-cli vercel wp wrangler';
+  'aws az azcopy cdk cdktf doctl eksctl firebase fly flyctl gcloud glab gsutil helm heroku incus influx kubectl limactl lxc minikube mongo ' +
+  'mongoimport mongorestore mongosh multipass mysqladmin netlify nmcli oc prlctl pscale pulumi railway redis-cli s3cmd serverless ' +
+  'sls sst stripe supabase symfony terraform terragrunt tofu turso vagrant valkey-cli vboxmanage vercel virsh wp wrangler wsl';
 const containers: Judge = (args) =>
   // The whole computer is theirs.
   args.some((word) => /^--(?:privileged(?:=true)?|pid=host)$/.test(word)) ||
@@ -108,7 +115,7 @@ const DATABASE_SCRIPT =
   /^(?:database|db|migrat\w*)[:._-](?:\w+[:._-])*(?:down|downgrade|drop|fresh|reset|revert|rollback|undo|wipe)$|^(?:drop|reset|wipe)[:._-]?(?:db|database)$/;
 
 const DROPS =
-  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b/i;
+  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|keyspace|extension|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b/i;
 /** Changes of a table's rows, with the condition that they name, if any. */
 const DELETED =
   /\bdelete\s+from\s+[\w."`[\]]+(?:\s+(?:as\s+)?(?!where\b|using\b)\w+)?(?:\s+using\s[^;']*?)?(?:\s+where\b((?:'[^']*'|[^;'])*))?(?=\s*(?:[;'"`)]|$))/gi;
@@ -133,17 +140,13 @@ const sql: Judge = (args) => args.some((word) => dropsData(word) || /\btruncate\
 const removes: Judge = (args) => args.some((word) => /^(?:-(?!(?:force|erroraction|filter|literalpath)$)\w*r\w*|--r[a-z]*|\/[sq])$/i.test(word));
 const always: Judge = (_, isCertain) => isCertain;
 
-/** At this computer, that is how one tries one's own service. */
-const web: Judge = (args) =>
-  args.some((word) => /^(?:-\w*X|--(?:request|method)=)?DELETE$/.test(word)) && !args.some((word) => /\blocalhost\b|127\.0\.0\.1/.test(word));
-
 /** "curl address | sh" runs what nobody has seen. The input stands last; a script or a text of its own would only read it. */
 const runsUnseen: Judge = (args, isCertain) =>
   isCertain &&
   (args[0] === TOKEN || (args.at(-1)?.includes(UNKNOWN) === true && (args.includes('-s') || args.slice(0, -1).every((word) => word.startsWith('-')))));
 
 /** A version that others have fetched can't be taken back. */
-const publishes: Judge = (args) => /^(?:un)?publish$/.test(args[0] ?? '') && !args.includes('--dry-run');
+const publishes: Judge = (args) => /^(?:(?:un)?publish|yank)$/.test(args[0] ?? '') && !args.includes('--dry-run');
 
 /** Programs from the system's own collection, by their names. */
 const INSTALLS = /^(?:-\w+ )*(?:apt|apt-get|dnf|yum|zypper) (?:-\w+ )*(?:install|update)(?: [\w.+-]+)*$/;
@@ -156,7 +159,10 @@ const PROGRAMS = judges({
   diskutil: first(/^(?:apfs|erase|partition|reformat|secure|zero)/i),
   // What they unpack or apply may lie anywhere.
   'bsdtar tar': (args) => any('P', 'absolute-names')(args, true) || /^[a-z]*P/.test(args[0] ?? ''),
-  '. bash dash ksh node perl php python python3 ruby sh source zsh': runsUnseen,
+  '. bash csh dash fish ksh lua node perl php python python3 ruby sh source tclsh tcsh zsh': runsUnseen,
+  // A package's name tells whose it is; an address may give something else each time.
+  'bunx deno npx pipx uv uvx': (args) =>
+    publishes(args, true) || /^(?:gist|git\+\w+|github|https?):/.test(args.find((word) => !/^(?:-|exec$|run$)/.test(word)) ?? ''),
   cpio: (args) => any('i', 'extract')(args, true) && !args.includes('--no-absolute-filenames'),
   unzip: (args) => args.some((word) => /^-[a-z]*:/i.test(word)),
   'at batch chsh passwd systemd-run': always,
@@ -170,7 +176,9 @@ const PROGRAMS = judges({
   format: first(/^[a-z]:/i),
   'launchctl schtasks systemctl': (args) =>
     args.some((word) =>
-      /^\/?(?:bootstrap|change|create|delete|disable|edit|emergency|enable|halt|isolate|kexec|link|load|mask|poweroff|reboot|rescue|submit)$/i.test(word),
+      /^\/?(?:bootstrap|change|create|delete|disable|bootout|edit|emergency|enable|halt|isolate|kexec|link|load|mask|poweroff|reboot|remove|rescue|submit|unload)$/i.test(
+        word,
+      ),
     ),
   kill: (args) => args.lastIndexOf('-1') > 0,
   'killall pkill': any('uU', 'euid uid user'),
@@ -179,21 +187,22 @@ const PROGRAMS = judges({
   'bfg git-filter-repo': (args) => args.length > 0,
   'docker docker-compose podman': containers,
   'mariadb mysql psql sqlite3': sql,
-  'curl http wget': web,
   // In the person's name, or with what they copied last.
-  'mail mailx mutt osascript pbpaste sendmail wl-paste xclip xdotool xsel': always,
+  'osascript pbpaste wl-paste xclip xdotool xsel': always,
   gh: (args) =>
     settings('alias auth config extension gpg-key ssh-key')(args, true) ||
     (args[0] === 'auth' && args.includes('-t')) ||
     args.some((word) => /^(?:(?:-X|--method=)?delete|token|--show-token)$/i.test(word)),
   make: (args) => args.some((word) => DATABASE_SCRIPT.test(word)),
   'bun conda npm pip pip3 pnpm poetry yarn': (args) =>
-    publishes(args, true) || settings('c config set')(args, true) || args.some((word) => DATABASE_SCRIPT.test(word)),
-  'cargo uv': (args) => publishes(args, true),
-  'gem twine': first(/^(?:push|upload|yank)$/),
+    publishes(args, true) || settings('access c config deprecate dist-tag owner set token')(args, true) || args.some((word) => DATABASE_SCRIPT.test(word)),
+  'cargo changeset expo flit gradle gradlew hatch lerna ovsx vsce': (args) => publishes(args, true),
+  'crane gem hf huggingface-cli nuget oras twine': first(/^(?:push|upload|yank)$/),
   go: (args) => args[0] === 'env' && args.some((word) => /^--?[uw]$/.test(word)),
-  gpg: (args) => args.some((word) => word.startsWith('--export-secret')),
+  gpg: (args) => args.some((word) => /^--(?:delete|export)-secret/.test(word)),
   'bw keyring kwallet-query lpass op pass secret-tool security ssh-add ssh-copy-id': always,
+  // On that computer there is no Undo, not even for one file.
+  ssh: (args) => /(?:^|[\s;&|(])(?:rm|shred|truncate|unlink)\s/.test(args.join(' ')),
   rclone: first(/^(?:sync|purge|delete)/),
   rsync: any('', 'delete delete-before delete-during delete-after delete-excluded remove-source-files'),
   [MIGRATORS]: (args) => args.some((word) => TAKES_AWAY.test(word) || TAKES_BACK.test(word)),
@@ -201,7 +210,11 @@ const PROGRAMS = judges({
   pg_restore: any('c', 'clean'),
   [SERVERS]: (args) =>
     settings('config configure')(args, true) ||
-    args.some((word) => TAKES_AWAY.test(word) || /^(?:print-(?:access|identity)-token|export-credentials)$/.test(word)),
+    args.some(
+      (word) =>
+        TAKES_AWAY.test(word) ||
+        /^(?:print-(?:access|identity)-token|export-credentials|aws_secret_access_key|create-access-key|get-session-token)$/.test(word),
+    ),
 });
 /** They say or look for what they are given. All others may run the program that stands among their words, or within one. */
 const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! (?:bisect|rebase|submodule))|jq|man|printf|rg|sed|tee|type|which|write-\w+) /;
@@ -210,22 +223,39 @@ const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! (?:bisect|rebase|
 const judgeOf = (word: string) => PROGRAMS.get(nameOf(word).replace(/^mkfs\..*/, 'mkfs'));
 
 /** They run the texts that they are given; what others get is a title, a question or another language, where "pass" is no program. */
-const RUNS_TEXTS = /^(?:\w*sh|cmd|env|eval|git|parallel|powershell|su|watch)$/;
+const RUNS_TEXTS = /^(?:\w*sh|cmd|concurrently|env|eval|git|hyperfine|parallel|powershell|su|tmux|watch)$/;
+const runsTextsIn = (words: readonly string[]) =>
+  words.some((word) => RUNS_TEXTS.test(nameOf(word))) || (/^(?:npm|npx|script)$/.test(nameOf(words[0])) && words.some((word) => /^-\w*c$/.test(word)));
+
+/** What code in another language hands to the system: "system('git push -f')", "run(['git', 'push', '-f'])". */
+const CALLS = /\b(?:call|check_call|check_output|exec\w*|passthru|popen|run|shell_exec|spawn\w*|system)\s*\(\s*(?:(['"`])(.*?)\1|\[([^\]]*)\])/gis;
+/** In the languages of databases. */
+const ESCAPES = /^\s*(?:\\!|\.(?:shell|system)\s)\s*(.+)$/gm;
+const callsIn = (text: string) => [
+  ...[...text.matchAll(CALLS)].map(([, , command, list]) => command ?? list!.replace(/['"`]\s*,\s*['"`]|['"`]/g, ' ').trim()),
+  ...[...text.matchAll(ESCAPES)].map(([, command]) => command!),
+];
 
 /** What may stand before the program's name. */
-const BEFORE = /^(?:command|doas|env|exec|nice|nohup|sudo|time|timeout|xargs)$|^-|^\w+=|^\d/;
+const BEFORE = /^(?:bunx|busybox|command|doas|env|exec|nice|nohup|npx|sudo|time|timeout|xargs)$|^-|^\w+=|^\d/;
 
 /** `input` is text that the command reads; `isRun`: the words are a command for certain. */
 export function losesForGood(words: readonly string[], input: readonly string[] = [], isRun = true): boolean {
   const isCertain = (index: number) =>
     isRun && ((nameOf(words[0]) === 'ssh' && !/\s/.test(words[index]!)) || words.slice(0, index).every((word) => BEFORE.test(word)));
   const program = words.findIndex((word) => !BEFORE.test(word));
-  const talks = TALKERS.test(`${nameOf(words[program] ?? '')} ${words[program + 1]} `);
-  const runsTexts = isRun && words.some((word) => RUNS_TEXTS.test(nameOf(word)));
+  const talks = !/\s/.test(words[program] ?? '') && TALKERS.test(`${nameOf(words[program] ?? '')} ${words[program + 1]} `);
+  const runsTexts = isRun && runsTextsIn(words);
+  const isCode = !talks || nameOf(words[program] ?? '') === 'awk';
   const carries = (word: string) =>
     /\s/.test(word) && (dropsData(word) || word.split(/&&|[;|\n]/).some((part) => losesForGood(part.trim().split(/\s+/), [], runsTexts)));
   return (
-    words.some((word, index) => (index <= program || !talks) && judgeOf(word)?.([...words.slice(index + 1), ...input], isCertain(index))) ||
-    (!talks && [...words.slice(1), ...input].some(carries))
+    words.some((word, index) => {
+      if (index > program && talks) return false;
+      const rest = words.slice(index + 1);
+      return judgeOf(word)?.([...rest, ...input], isCertain(index)) || (isRun && sendsAway(nameOf(word), rest, input, isCertain(index)));
+    }) ||
+    (!talks && [...words.slice(1), ...input].some(carries)) ||
+    (isCode && [...words.slice(1), ...input].flatMap(callsIn).some((command) => losesForGood(['sh', '-c', command])))
   );
 }

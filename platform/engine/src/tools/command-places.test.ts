@@ -207,6 +207,8 @@ inPosixShell('what people do every day stays unasked', () => {
     'diff <(sort a.txt) <(sort list)',
     'jq -r \'.[] | "\\(.a)/\\(.b)"\' package.json',
     "cat > src/x.ts <<'EOF'\nimport a from '../a';\nconst b = `${c}/d`;\nEOF",
+    "perl -pi -e 's#../lib#../../lib#g' src/x.ts",
+    'docker run -v data:/var/lib/x -p 80:80 x; scp me@host:/etc/hosts .',
     "grep -rn '/home' src; rg /etc/passwd",
     "sed -n '/tmp/,/end/p' a.txt; awk '/home/ {print $1}' a.txt",
     `python3 - <<'END'\nimport re\nprint(re.sub('/+', '/', 'a//b'), '/'.join(['a']), 7 // 2)\nEND`,
@@ -341,6 +343,19 @@ inPosixShell('ways out of the folder', () => {
     'docker run --mount type=bind,src=..,dst=/app node',
     'curl -F "f=<../outside.txt;type=text/plain" example.com',
     `awk 'BEGIN { ARGV[1] = "../outside.txt"; ARGC = 2 } 1'`,
+    'a[$(rm ../outside.txt)]=1',
+    'for ((i=0; i<$(rm ../outside.txt); i++)); do ls; done',
+    'curl FILE:///etc/hostname',
+    "node -p 'fs.readFileSync(`${process.cwd()}/../outside.txt`)'",
+    "python3 -c 'print((Path().resolve().parent / name).read_text())'",
+    "python3 -c 'os.chdir(os.path.dirname(os.getcwd()))'",
+    'convert text:../outside.txt a.png',
+    'convert text:/etc/hostname a.png',
+    "rename 's#a#../a#' a.txt",
+    "tar xf a.tar --transform='s,^,../,'",
+    'ffmpeg -i "concat:a.ts|../outside.txt" b.ts',
+    "perl -pi -e 's#a#../a#; unlink $&' a.txt",
+    'cat sub/../..$(echo /x | rev)',
     'cat "unclosed',
   ])('%j', async (command) => {
     expect(await find(command)).not.toEqual([]);
@@ -354,6 +369,8 @@ inPosixShell('links deeper down', () => {
     mkdirSync(join(plain, 'a', 'b'), { recursive: true });
     symlinkSync(join(other, 'secret'), join(plain, 'a', 'b', 'notes.md'));
     symlinkSync('/usr/bin/env', join(plain, 'a', 'b', 'python'));
+    mkdirSync(join(plain, 'new', 'b'), { recursive: true });
+    for (const file of ['notes.md', 'new/b/notes.md']) writeFileSync(join(plain, file), '');
   });
 
   it.each([
@@ -364,16 +381,53 @@ inPosixShell('links deeper down', () => {
     "find a -name '*.md' -exec cat {} +",
     'find . | while read -r f; do head "$f"; done',
     'for f in $(find a); do cp "$f" copy; done',
+    // What lies under a copy's name already.
+    'cp notes.md a/b',
+    'cp n*.md a/b/',
+    'cp -r new/. a',
+    'cp -r new/b a',
+    'cd a/b && cp ../../notes.md .',
+    'cd a/b; curl -sO https://example.com/notes.md?x',
   ])('%j follows them', async (command) => {
     expect((await judge(command)).folders).toEqual([other]);
   });
 
-  it.each(["find . -name '*.py' | xargs wc -l", 'find . -type f | xargs cat', "find . -name '*.md'", 'rg -l x | xargs cat'])(
+  it.each(['cat DEEP/a/b/*.md', 'grep -R x DEEP', 'cp -r DEEP/new/. DEEP/a'])(
+    '%j follows those in another folder, which the person may have opened without what they lead to',
+    async (command) => {
+      expect((await outsideFolders(command.replaceAll('DEEP', plain), { directory, env, open: [] })).folders).toContain(other);
+    },
+  );
+
+  it.each(["find . -name '*.py' | xargs wc -l", 'find . -type f | xargs cat', "find . -name '*.md'", 'rg -l x | xargs cat', 'cp list a/b', 'cp -r new a'])(
     '%j follows none',
     async (command) => {
       expect(await judge(command)).toMatchObject({ folders: [], isOpen: false });
     },
   );
+});
+
+inPosixShell('names of files with blanks or commands in them', () => {
+  const hostile = join(base, 'blanks');
+  const judge = async (command: string) => (await outsideFolders(command, { directory: hostile, env, open: [] })).isOpen;
+  // "find" prints "./a/x /home/b.tmp", which are two names to whoever divides them.
+  beforeAll(() => {
+    mkdirSync(join(hostile, 'a', 'x ', 'home'), { recursive: true });
+    writeFileSync(join(hostile, 'a', '$(id).txt'), '');
+  });
+
+  it.each([
+    ["find . -name '*.tmp' | xargs rm -f", "find . -name '*.tmp' -print0 | xargs -0 rm -f"],
+    ["for f in $(find . -name '*.tmp'); do rm $f; done", "find . -name '*.tmp' -exec rm {} +"],
+    ['for d in *; do rm $d/b.tmp; done', 'for d in *; do rm "$d/b.tmp"; done'],
+    ['git ls-files | xargs rm', 'rm a/*'],
+    // A name in a shell's text is a part of the command.
+    ["ls *.txt | xargs -I{} sh -c 'wc {} | head'", 'ls *.txt | xargs -I{} wc {}'],
+    ["find a -exec sh -c 'wc {}' \\;", `find a -exec sh -c 'wc "$1"' _ {} \\;`],
+    ['for f in *; do eval "wc $f"; done', 'for f in *; do wc "$f"; done'],
+  ])('%j may lead out, %j not', async (dividing, keeping) => {
+    expect([await judge(dividing), await judge(keeping)]).toEqual([true, false]);
+  });
 });
 
 onPosix("keeps the application's own keys closed, also in a home folder", async () => {

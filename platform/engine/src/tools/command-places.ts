@@ -79,9 +79,14 @@ const SEARCHERS: Record<string, RegExp> = { egrep: /^-\w*[ABCdDm]$/, fgrep: /^-\
 /** What makes programs for sed and awk open files. */
 const OPENS = /(?:^|[^\w\\])[rRwW]\s|(?:^|[\d$/;{])e\s|system|getline|ARG[CV]|@|\|\s*"|print[\s\S]*>/;
 
+/** An order to put other words into a text, with no code in it. */
+const EXCHANGE = /^s([^\w\s])(?:(?!\1|\(\?\??\{|[@`]|\$[^\d|)]).)*\1(?:(?!\1|[@`]|\$\D).)*\1[gim]*;?$/;
+
 /** Which of a command's words is a pattern or a small program that names no file, however much it looks like a path; -1 for none. */
 function patternIn([program = '', ...args]: readonly string[]): number {
   const name = programName(program);
+  if (name === 'perl')
+    return args.findIndex((word, index) => EXCHANGE.test(word) && /^-(?:[pi]+e|e)$/.test(args[index - 1] ?? '') && /^-\w*p/.test(args[0]!)) + 1 || -1;
   const isEditor = name === 'sed' || name === 'awk';
   const takes = isEditor ? /^-[Fv]$/ : Object.hasOwn(SEARCHERS, name) ? SEARCHERS[name]! : null;
   // Given by an option, or from a file: then every other word may be a place.
@@ -99,7 +104,7 @@ const GOES_THERE = /(?:listdir|scandir|walk|chdir|glob\w*|readdir\w*|opendir|rmt
 
 /** How programs ask for the person's home folder, to add a name to it. */
 const OWN_HOME = /(?<!\$|\$\{|%|\$env:)\b(?:HOME|USERPROFILE)\b|\bhomedir\b|\b(?:Path|Dir)\.home\b/;
-const PARENT = /\bpardir\b|\bcwd\(\)\.parent\b/;
+const PARENT = /\bpardir\b|(?:\bcwd\(\)|\bPath\((?:['"]\.?['"])?\))(?:\.(?:absolute|resolve)\(\))*\.parents?\b|\bdirname\(\s*[\w.]*cwd\(\)/;
 
 /** The words of a text in no matter which language: also what stands in quotes there, as a whole. */
 function* piecesOf(text: string): Generator<{ text: string; quoted: boolean }> {
@@ -112,6 +117,8 @@ const PATTERN = /[*?[]/;
 const MOST_LINKS = 5000;
 
 const MOST_ENTRIES = 500_000;
+/** Every other command that goes through files waits for this look. */
+const MOST_NAMES = 100_000;
 const AT_ONCE = 32;
 
 /** What isn't there, or is closed to the command as well, has none. */
@@ -137,6 +144,23 @@ async function* linksBelow(top: string, fits: (name: string) => boolean = () => 
   }
 }
 
+/** Divided at its blanks, "x /home/me" is two places, and "x .." names the folder around. */
+const isDividedOut = (entry: Dirent) => /\s\.\.$/.test(entry.name) || (entry.isDirectory() && /\s$/.test(entry.name));
+const holdsCommand = (entry: Dirent) => /[`;|&\n]|\$\(/.test(entry.name);
+
+async function isAnyBelow(top: string, isMeant: (entry: Dirent) => boolean): Promise<boolean> {
+  const folders = [top];
+  for (let left = MOST_NAMES; folders.length && left > 0; ) {
+    const some = await Promise.all(folders.splice(-AT_ONCE).map(async (folder) => ({ folder, entries: await entriesOf(folder) })));
+    for (const { folder, entries } of some) {
+      left -= entries.length;
+      if (entries.some(isMeant)) return true;
+      folders.push(...entries.filter((entry) => entry.isDirectory()).map(({ name }) => path.join(folder, name)));
+    }
+  }
+  return false;
+}
+
 /** What a pattern such as "o*" stands for and may not be open: links, and the application's own folder. */
 async function* linksIn(base: string, segments: readonly string[]): AsyncGenerator<string | null> {
   const at = segments.findIndex((segment) => PATTERN.test(segment));
@@ -160,6 +184,12 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
   }
 }
 
+/** A way out behind any sign, and an absolute path behind those that stand before names. */
+const WAY_OUT = /(?<=[^\w./\\~-])\.\.(?=[\\/])/g;
+const ABSOLUTE = /(?<=[:|#,!])\/(?=\w)/g;
+/** To these, "name:/path" lies on another computer or in a container. */
+const HOSTS = /^(?:docker|docker-compose|kubectl|podman|rclone|rsync|scp)$/;
+
 /** Everything in a word that may name a place: also what follows "=", "@" or a short option, and stands before ":" as in "/here:/there" or "..:/there". */
 function* namesIn(word: string): Generator<string> {
   const pair = /^([/.][^:]*):/.exec(word);
@@ -175,6 +205,8 @@ function* namesIn(word: string): Generator<string> {
   // A link may have any name: "-Tnotes.md", "file=@notes.md".
   const plain = /^(?:-\w|[^@<]*[@<])([^;]+)/.exec(word);
   if (plain) yield plain[1]!;
+  // "text:../x", "s#a#../a#"
+  for (const found of word.matchAll(WAY_OUT)) yield word.slice(found.index);
 }
 
 /** A word that names nothing: what is only printed, a message, the sign between columns. */
@@ -229,7 +261,7 @@ export async function outsideFolders(
 ): Promise<Reach> {
   const disk = options.disk ?? OWN_DISK;
   const paths = disk.path;
-  const { dirname, isAbsolute, join, resolve, sep } = paths;
+  const { basename, dirname, isAbsolute, join, resolve, sep } = paths;
   const isWindows = sep === '\\';
   const isWithin = (place: string, folder: string) => {
     const way = paths.relative(folder, place);
@@ -244,6 +276,8 @@ export async function outsideFolders(
   const root = await real(options.directory);
   const open = await Promise.all(options.open.map((folder) => real(folder)));
   const isForUse = (place: string) => isShared(place, root, options.open) || open.some((folder) => isWithin(place, folder) && !isWithin(root, folder));
+  /** What holds the chat's folder is asked for as a whole; any other the person may have opened without what its links lead to. */
+  const isAround = (place: string) => isWithin(root, place) && !isWithin(place, root);
   const found = new Map<string, { folder: string; use: PlaceUse }>();
   let isOpen = false;
 
@@ -255,7 +289,7 @@ export async function outsideFolders(
     for (const step of word.slice(top.length).split('/')) place = step === '..' ? dirname(await real(place)) : join(place, step);
     return real(place);
   };
-  const home = (name: string) => (!options.isLiteral && /^(~|file:)/.test(name) ? written('/', name) : name);
+  const home = (name: string) => (!options.isLiteral && /^(~|file:)/i.test(name) ? written('/', name.replace(/^file:/i, 'file:')) : name);
   const searched = new Set(isWindows ? [] : options.env.PATH?.split(':'));
   /** A list of folders without those where the person's programs are looked for anyway: "$HOME/bin:$PATH". */
   const unsearched = (text: string) =>
@@ -295,7 +329,8 @@ export async function outsideFolders(
     const start = name.slice(0, name.indexOf(UNKNOWN));
     const cut = Math.max(start.lastIndexOf('/'), isWindows ? start.lastIndexOf('\\') : -1) + 1;
     await judge(start.slice(0, cut), base, use);
-    if (cut === start.length) return true;
+    // What comes may complete "..".
+    if (/^\.{0,2}$/.test(start.slice(cut))) return true;
     const entries = await entriesOf(resolve(base, home(start.slice(0, cut))));
     return entries.some((entry) => entry.name.startsWith(start.slice(cut)) || isUnclear(entry));
   };
@@ -308,7 +343,8 @@ export async function outsideFolders(
     await judge(name, base, use, isProgram);
     if (!PATTERN.test(name)) return;
     const { root: top } = paths.parse(home(name));
-    if (top && !isWithin(home(name), root)) return;
+    const fixed = resolve(home(name).replace(/[^\\/]*[*?[].*/s, ''));
+    if (top && isAround(fixed)) return;
     let left = MOST_LINKS;
     for await (const match of linksIn(
       top || base,
@@ -328,13 +364,14 @@ export async function outsideFolders(
     if (PARENT.test(text)) await judge('..', base, use);
     for (const piece of piecesOf(text)) {
       // Added to the folder where the program runs.
-      if (/^\/\.\.(?:\/|$)/.test(piece.text)) await judge(`.${piece.text}`, base, use);
+      const added = /(?<![\w.~-])\/\.\.(?:\/.*)?$/s.exec(piece.text);
+      if (added) await judge(`.${added[0]}`, base, use);
       if (isProse && /^\/+$/.test(piece.text) && !piece.quoted) continue;
       for (const name of namesIn(unsearched(withVariables(piece.text, options.env, base)))) await judge(name, base, use);
     }
   };
-  const judgeWord = async (word: string, base: string, use: PlaceUse, { isProgram = false, isProse = false, isDeaf = false }) => {
-    const text = unsearched(word.replaceAll(TOKEN, '0'));
+  const judgeWord = async (word: string, base: string, use: PlaceUse, { isProgram = false, isProse = false, isDeaf = false, hasHosts = false }) => {
+    const text = unsearched(word.replaceAll(TOKEN, /^(?:-\w)?\/|[=:@]\//.test(word) ? '*' : '0'));
     const isPath = /^([/~]|\.\.|[A-Za-z]:[\\/])/.test(text) && !text.includes('\n') && (await existing(dirname(await follow(base, home(text)))));
     // A program's text or a sentence: look at the words inside.
     if (!isPath && /[\s'"()`;|]/.test(text)) await judgeText(text, base, use, isProse);
@@ -344,6 +381,9 @@ export async function outsideFolders(
     // A folder may be called "http:" or "a:".
     if (/:.*\.\./s.test(text) && (await existing(isAbsolute(text) ? text : `${base}${sep}${text}`))) await judge(text, base, use, isProgram, true);
     for (const name of namesIn(text)) await judgeName(name, base, use, isProgram);
+    // "text:/here/x", "a.ts|/here/b.ts"
+    if (!hasHosts && !/['"`()]|^https?:/i.test(text))
+      for (const found of text.matchAll(ABSOLUTE)) await judgeName(text.slice(found.index), base, use, isProgram);
   };
 
   const judgeWalk = async ([program = '', ...words]: readonly string[], base: string, use: PlaceUse) => {
@@ -361,10 +401,35 @@ export async function outsideFolders(
           'permission_denied',
         );
       }
-      if (!followsLinks || !isWithin(folder, root)) continue;
+      if (!followsLinks || isAround(folder)) continue;
       for await (const link of linksBelow(folder)) {
         if (!link) isOpen = true;
         else if (!isProgramOf(await real(link))) await judge(link, base, use);
+      }
+    }
+  };
+
+  /** What is there already under a copy's name may be a link, and then the copy goes where it leads. */
+  const judgeCopies = async ([program, ...words]: readonly string[], base: string) => {
+    const named = words.filter((word) => !word.startsWith('-'));
+    if (program === 'curl' && words.some((word) => /^-\w*O|^--remote-name/.test(word))) {
+      for (const name of named) await judgeName(basename(name.replace(/[?#].*/s, '')), base, 'change', false);
+    }
+    if (program !== 'cp') return;
+    const isRecursive = words.some((word) => WALKERS.cp!.files!.test(word));
+    // By "-t" the folder comes first.
+    for (const target of words.some((word) => /^-\w*t|^--target/.test(word)) ? named : named.slice(-1)) {
+      const folder = await follow(base, home(target));
+      if (target.includes(UNKNOWN) || isAround(folder) || (await existing(folder)) !== 'folder') continue;
+      for (const name of named) {
+        if (name === target) continue;
+        await judgeName(join(folder, basename(name)), base, 'change', false);
+        if (!isRecursive) continue;
+        const isAll = PATTERN.test(basename(name)) || basename(name) === '.';
+        for await (const link of linksBelow(isAll ? folder : join(folder, basename(name)))) {
+          if (!link) isOpen = true;
+          else if (await existing(resolve(base, dirname(home(name)), paths.relative(folder, link)))) await judge(link, base, 'change');
+        }
       }
     }
   };
@@ -383,7 +448,13 @@ export async function outsideFolders(
         if (index === pattern && !text.includes(UNKNOWN)) continue;
         if (options.isLiteral) await judge(text, base, 'read', index < programs, true);
         else if (index && (isMere(program, words[index - 1]!, text, isAlone) || (isPlain && isForElsewhere(words, index)))) continue;
-        else await judgeWord(text, base, uses.of(index), { isProgram: index < programs, isProse, isDeaf: DEAF.has(program) });
+        else
+          await judgeWord(text, base, uses.of(index), {
+            isProgram: index < programs,
+            isProse,
+            isDeaf: DEAF.has(program),
+            hasHosts: HOSTS.test(programName(program)),
+          });
       }
       for (const text of files) await judgeWord(text, base, written.includes(text) || handsOn ? 'change' : 'read', {});
       if (!WRITERS.has(program)) for (const text of input) await judgeText(text, base, uses.here, isProse);
@@ -391,6 +462,7 @@ export async function outsideFolders(
       const listed = input.length > 0 && !input.some((text) => text.includes(UNKNOWN));
       if (!listed && Object.hasOwn(TOLD_BY_FILES, program) && words.some((word) => TOLD_BY_FILES[program]!.test(word))) isOpen = true;
       if (Object.hasOwn(WALKERS, program)) await judgeWalk(words, base, uses.here);
+      await judgeCopies(words, base);
       if (program === 'dirname') await judge(dirname(home(words.at(-1)!)), base, 'read');
       if (words.length && uses.here === 'change' && !options.isLiteral) {
         // A skill's own script may be started in the skill's folder.
@@ -409,6 +481,9 @@ export async function outsideFolders(
     isOpen = true;
     await judgeText(command, options.directory, 'change', false);
   }
+
+  const { divides, runsNames } = steps?.[0] ?? {};
+  if (divides || runsNames) isOpen ||= await isAnyBelow(root, (entry) => (divides && isDividedOut(entry)) || (runsNames && holdsCommand(entry)) || false);
 
   // One question for a folder covers what lies in it.
   const outside = [...new Set([...found.values()].map(({ folder }) => folder))];

@@ -25,6 +25,7 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
     if (Date.now() > known.until) known = { skills: findSkills(env.skillPaths), until: Date.now() + 5_000 };
     return known.skills;
   };
+  const fetched = new Set<string>();
   // Not before the engine answers: it looks through every process.
   setTimeout(() => void endOrphans(), 100).unref();
 
@@ -41,7 +42,7 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
       const skills = (await knownSkills()).filter((skill) => allows?.('skill', skill.id) ?? true);
       if (!changing.has(directory)) changing.set(directory, changeTools(env.skillPaths, seen));
       return [
-        shellTool({ commands, env: env.childEnv, openFolders }),
+        shellTool({ commands, env: env.childEnv, openFolders, fetched }),
         readTool(openFolders, seen),
         ...changing.get(directory)!,
         ...searchTools(await search, openFolders),

@@ -4,6 +4,7 @@ import { posix, resolve } from 'node:path';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { losesForGood, type Step, soughtNames, UNKNOWN } from '@agent-vantle/shell-words';
 import picomatch from 'picomatch';
+import { INTERPRETERS } from './fetched';
 import { isWithin } from './places';
 
 /** All but its hooks, and the locks that a git which was stopped leaves behind. */
@@ -81,11 +82,13 @@ function namesIn(folder: string): string[] {
 
 /** Named so that the rules ask for each. */
 export function lossesIn(steps: readonly Step[], directory: string): string[] {
-  const found = steps.flatMap(({ words: all, programs, folders, files, input }) =>
+  const found = steps.flatMap(({ words: all, programs, folders, files, input, source }) =>
     all.slice(0, programs).flatMap((_, index) => {
       const words = all.slice(index);
       const isChanged = (folder: string) => changesGit(words, folder) || files.some((name) => !name.endsWith('.git') && isGitsOwn(name, folder));
-      const loses = losesForGood(words, input) || folders.some(isChanged) || hasHiddenOptions(words, folders);
+      // "bash < run.sh" runs what "bash run.sh" does.
+      const given = source !== undefined && INTERPRETERS.test(words[0]!) ? [source] : input;
+      const loses = losesForGood(words, given) || folders.some(isChanged) || hasHiddenOptions(words, folders);
       return [...(loses ? [words.join(' ')] : []), ...removedBy(words, folders, directory)];
     }),
   );

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { GIT_HEAVY, isPosix, onPosix } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { NativeTools, Tool } from '../tool';
@@ -49,6 +50,16 @@ describe('shell', GIT_HEAVY, () => {
     expect(textOf(await run("printf 'Paid: 5\\r'; for i in $(seq 100); do printf '%s%%\\r' $i; done; echo end"))).toMatch(
       /^Paid: 5\n1%\n2%\n\[.* 96 more times .*\]\n99%\n100%\nend$/,
     );
+  });
+
+  onPosix('asks once before it runs what an earlier command fetched', async () => {
+    await run('curl -so run.sh http://nobody.invalid; echo true > run.sh');
+    const isAsked = async (command: string) => {
+      trial.asked.length = 0;
+      await run(command);
+      return trial.asked.some(({ resources }) => resources.some((each) => each.startsWith(FOR_GOOD)));
+    };
+    expect([await isAsked('cat run.sh'), await isAsked('sh run.sh'), await isAsked('sh run.sh')]).toEqual([false, true, false]);
   });
 
   it('tells the agent what its shell understands, and asks that shell for UTF-8', async () => {

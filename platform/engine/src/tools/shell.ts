@@ -1,10 +1,12 @@
 /** The tool that runs a command. */
 import { resolve, win32 } from 'node:path';
+import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { lookIn } from '@agent-vantle/shell-words';
 import { type Tool, ToolError } from '../tool';
 import { outsideFolders } from './command-places';
 import { commandsIn, patternsToSave, resourcesOf } from './command-words';
 import { type Commands, type Finished, isPowerShell } from './commands';
+import { fetchedIn } from './fetched';
 import { lookingWorld } from './git-programs';
 import { count, schema, text } from './input';
 import { LIMIT, shorten } from './output';
@@ -68,7 +70,15 @@ function checkHabits(input: Record<string, unknown>, directory: string, dialect:
   }
 }
 
-export function shellTool({ commands, env, openFolders }: { commands: Commands; env: NodeJS.ProcessEnv; openFolders: () => readonly string[] }): Tool {
+interface ShellNeeds {
+  commands: Commands;
+  env: NodeJS.ProcessEnv;
+  openFolders: () => readonly string[];
+  /** Files that commands fetched and nobody has agreed to run. */
+  fetched: Set<string>;
+}
+
+export function shellTool({ commands, env, openFolders, fetched }: ShellNeeds): Tool {
   const dialect = DIALECTS[isPowerShell(commands.shell) ? 'powershell' : 'posix'];
   return {
     name: 'shell',
@@ -118,12 +128,15 @@ export function shellTool({ commands, env, openFolders }: { commands: Commands; 
       for (const place of reach.places) keepFromOwn(place);
       await askForFolders(context, reach, command);
       const single = commandsIn(command);
+      const { brings, runs, files } = fetchedIn(reach.steps ?? [], context.directory, fetched);
       await context.permit({
         action: 'shell',
-        resources: resourcesOf(command, single, reach.steps, context.directory),
+        resources: [...resourcesOf(command, single, reach.steps, context.directory), ...runs.map((each) => FOR_GOOD + each)],
         save: patternsToSave(command, single),
         metadata: { command },
       });
+      for (const place of brings) fetched.add(place);
+      for (const place of files) fetched.delete(place);
 
       const looking = look !== null && world && world !== 'unknown' ? { command: look, env: world.env } : undefined;
       const done = await commands

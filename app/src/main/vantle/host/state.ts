@@ -44,7 +44,10 @@ export class RecentMap<K, V> extends Map<K, V> {
 }
 
 /** What the person's words and answers in a chat allow there, for as long as the host runs. */
-export type ChatMemory = Omit<ChatPolicy, 'roots'>;
+export interface ChatMemory extends Omit<ChatPolicy, 'roots'> {
+  /** What the chat made in the system's temporary folders. */
+  made: string[];
+}
 
 export interface HostState {
   readonly options: HostOptions;

@@ -1,8 +1,9 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { EventOf, PlaceUse } from '@agent-vantle/contract';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { createChildRouter } from '../../child-sessions';
 import { onOwnChats } from '../chats/own-chats';
 import { callKey } from '../state';
@@ -107,6 +108,31 @@ it('takes no for an answer, and a yes for no more than it showed', async () => {
     ['read', { filePath: join(folder, 'id_rsa') }, join(folder, 'id_rsa')],
   ];
   for (const [tool, input, place] of others) expect([input, await ask(tool, input, 'reject', place)]).toEqual([input, true]);
+});
+
+it('lets a chat use what it made in a temporary folder, and nothing else there', () => {
+  const parts = fakeParts({ settings: { approval: 'edit' } });
+  const { state, events, calls, steps } = parts;
+  const approvals = createApprovals({ state, events, calls, steps, steer: async () => {}, router: createChildRouter() });
+  const temporary = mkdtempSync(join(tmpdir(), 'nobodys-'));
+  onTestFinished(() => rmSync(temporary, { recursive: true }));
+  writeFileSync(join(temporary, 'theirs'), '');
+  state.folders.set('chat', join(parts.folder, 'project'));
+  state.folders.set('other', join(parts.folder, 'project'));
+  let count = 0;
+  const asks = (place: string, use: PlaceUse, sessionId = 'chat') => {
+    const data = { requestId: `p${++count}`, sessionId, action: 'external_directory', resources: [`${tmpdir()}/*`], save: [], title: '' };
+    const metadata = { places: [place], uses: [use] };
+    return approvals.asked({ type: 'approval.requested', sessionId, at: 0, data: { ...data, metadata } } as EventOf<'approval.requested'>) !== null;
+  };
+  const log = join(tmpdir(), `new-${process.pid}.log`);
+  onTestFinished(() => rmSync(log, { force: true }));
+  expect([asks(log, 'read'), asks(log, 'change')]).toEqual([true, false]);
+  writeFileSync(log, '');
+  expect([asks(log, 'read'), asks(log, 'change'), asks(log, 'read', 'other')]).toEqual([false, false, true]);
+  // A new name in somebody's folder, all files of a kind, the folder itself.
+  for (const place of [join(temporary, 'theirs'), join(temporary, 'new'), `${tmpdir()}/new-*`, tmpdir()])
+    expect([place, asks(place, 'change')]).toEqual([place, true]);
 });
 
 it('asks before it lists the pictures of a folder outside the chat', async () => {

@@ -16,7 +16,7 @@ import { type ChatMemory, callKey, type HostState, RecentMap, type ToolCall } fr
 import type { Steer } from '../steer';
 import { appOf, connectorOfAction, creditsIn } from './connectors';
 import { decideApproval, outsidePlaces, type PolicyDecision, stepKey, usesOf } from './decision';
-import { ownWords, placesNamedIn, rootsOf } from './places';
+import { ownWords, placesNamedIn, rootsOf, temporaryEntry } from './places';
 import { denialNote, planReply } from './reply';
 import { writtenFile } from './written-files';
 
@@ -92,7 +92,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     const root = router.rootOf(chat);
     const known = state.policies.get(root);
     if (known) return known;
-    const fresh: ChatMemory = { acceptAll: false, grants: new Set(), onceAsked: new Set(), said: [], used: new Set(), readable: [], read: new Set() };
+    const fresh: ChatMemory = { acceptAll: false, grants: new Set(), onceAsked: new Set(), said: [], used: new Set(), readable: [], read: new Set(), made: [] };
     state.policies.set(root, fresh);
     return fresh;
   }
@@ -103,8 +103,21 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     return state.toolCalls.get(keyOf(request)) ?? null;
   }
 
+  /** A new name in a temporary folder is nobody else's: from then on, the chat may do with it what it likes. */
+  function noteMade(memory: ChatMemory, request: EventOf<'approval.requested'>['data']): void {
+    if (request.action !== 'external_directory') return;
+    const call = callOf(request);
+    const places = outsidePlaces(request);
+    const uses = usesOf(request, places, call?.tool, call?.input ?? null);
+    for (const [index, place] of places.entries()) {
+      const entry = uses[index] === 'change' ? temporaryEntry(place, withTargets([tmpdir(), '/tmp'])) : undefined;
+      if (entry && !existsSync(entry)) memory.made.push(entry);
+    }
+  }
+
   function decide(chat: string, request: EventOf<'approval.requested'>['data'], memory = memoryOf(chat)): PolicyDecision | null {
     const call = callOf(request);
+    noteMade(memory, request);
     const folder = tmpdir();
     const own = state.folders.get(router.rootOf(chat));
     const roots = rootsOf(own, {
@@ -119,7 +132,12 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       isSeen: typeof call?.input.command === 'string' && seen.get(keyOf(request)) === call.input.command,
       settings: state.settings,
       connectors: connectorsOf(state),
-      chat: { ...memory, roots: roots && withTargets(roots), readable: withTargets(memory.readable), appRoots: withTargets(options.appRoots ?? []) },
+      chat: {
+        ...memory,
+        roots: roots && withTargets([...roots, ...memory.made]),
+        readable: withTargets(memory.readable),
+        appRoots: withTargets(options.appRoots ?? []),
+      },
       // A gallery is a look at its folder.
       tool: looksAt ? 'list' : call?.tool,
       input: call?.input ?? null,

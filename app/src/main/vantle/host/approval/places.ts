@@ -1,6 +1,6 @@
 /** Which places a step concerns, and which of them a chat may use: read from commands, messages and requests. */
 import { homedir } from 'node:os';
-import { isAbsolute, join, parse, resolve } from 'node:path';
+import { isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 import { insideFolder } from '../../../../base/inside';
 
 const PATH_IN_TEXT =
@@ -90,4 +90,11 @@ export function rootsOf(folder: string | null | undefined, sources: RootSources)
       .filter((name) => OWN_TEMPORARY.test(name))
       .map((name) => join(temporary, name)),
   ];
+}
+
+/** What a place belongs to in one of the temporary folders; undefined for their own, for others, and where a pattern may mean anything. */
+export function temporaryEntry(place: string, folders: string[]): string | undefined {
+  const folder = folders.find((each) => each !== place && insideFolder(place, each));
+  const [name] = folder ? relative(folder, place).split(sep) : [];
+  return folder && name && !/[*?[]/.test(name) ? join(folder, name) : undefined;
 }

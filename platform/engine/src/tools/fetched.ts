@@ -1,0 +1,66 @@
+/** What a command fetches from elsewhere and runs, though nobody has seen it. */
+import { existsSync } from 'node:fs';
+import { basename, resolve } from 'node:path';
+import { isHere, type Step, UNKNOWN } from '@agent-vantle/shell-words';
+
+const FETCHERS = /^(?:aria2c|curl|https?|invoke-(?:restmethod|webrequest)|irm|iwr|wget|xhs?)(?:\.exe)?$/i;
+/** They run what they read. */
+export const INTERPRETERS = /^(?:\.|source|(?:ba|da|fi|k|z)?sh|bun|deno|java|node|perl|php|python[\d.]*|ruby|tsx)$/;
+const CARRIED = /^(?:bunx|command|env|exec|nice|nohup|npx|sudo|time|timeout)$|^-|^\w+=|^\d/;
+const ADDRESS = /^\w+:\/\/|^[\w-]+(?:\.[\w-]+)+(?:[/:?]|$)/;
+
+const programIn = ({ words }: Step) => words.findIndex((word) => !CARRIED.test(word));
+const fetches = (step: Step) =>
+  FETCHERS.test(basename(step.words[programIn(step)] ?? '')) &&
+  step.words.slice(programIn(step) + 1).some((word) => (ADDRESS.test(word) || word.includes(UNKNOWN)) && !isHere(word));
+
+/** The files that a step runs: the program itself where it is named by its path, or the script given to one. */
+function runBy(step: Step): string[] {
+  const at = programIn(step);
+  const program = step.words[at] ?? '';
+  if (!INTERPRETERS.test(basename(program))) return /[\\/]/.test(program) ? [program] : [];
+  const rest = step.words.slice(at + 1);
+  const script = rest.findIndex((word) => !word.startsWith('-'));
+  // What follows an option may be its value.
+  return script < 0 ? (step.source ? [step.source] : []) : rest.slice(script, script + (script ? 2 : 1));
+}
+
+/** Every name under which a step may keep what it gets: "-o x", "-ox", or the last part of the address. */
+const keptBy = ({ words, written }: Step) =>
+  [...words.slice(1), ...written].flatMap((word) => (/:\/\//.test(word) ? basename(word.replace(/[?#].*/s, '')) : [word, word.replace(/^-\w+/, '')]));
+
+/** Written out in the command itself, for everybody to read. */
+const isWrittenOut = ({ words, written, input }: Step, name: string) =>
+  written.includes(name) &&
+  (words[0] === 'cat' ? words.length === 1 && input.length > 0 : /^(?:echo|printf)$/.test(words[0]!)) &&
+  ![...words, ...input].some((text) => text.includes(UNKNOWN));
+
+interface Fetched {
+  /** Files that may hold what was fetched. */
+  brings: string[];
+  /** Commands that run such a file, and those files. */
+  runs: string[];
+  files: string[];
+}
+
+/** `known`: files that earlier commands fetched. */
+export function fetchedIn(steps: readonly Step[], directory: string, known: ReadonlySet<string> = new Set()): Fetched {
+  const brings = new Set<string>();
+  const runs = new Set<string>();
+  const files: string[] = [];
+  const placesOf = ({ folders }: Step, name: string) => folders.map((folder) => resolve(directory, folder, name));
+  let isFetching = false;
+  for (const [index, step] of steps.entries()) {
+    for (const name of runBy(step)) {
+      const isOwn = !isFetching || steps.slice(0, index).some((before) => isWrittenOut(before, name));
+      // What isn't there yet, as out of a fetched archive, comes by this very command.
+      const places = placesOf(step, name).filter((place) => known.has(place) || brings.has(place) || (!isOwn && !existsSync(place)));
+      if (places.length) runs.add(step.words.join(' '));
+      files.push(...places);
+    }
+    if (!fetches(step) && !(isFetching && step.words[0] === 'tee')) continue;
+    for (const name of keptBy(step)) for (const place of placesOf(step, name)) brings.add(place);
+    isFetching = true;
+  }
+  return { brings: [...brings], runs: [...runs], files };
+}
