@@ -63,7 +63,7 @@ test.each([
   ],
   ['hotel', ['Buchung abschließen', 'Buchung abschließen', 'Reise sichern', 'Zimmer nehmen']],
   ['forum', ['✕', 'Voir', 'Signet', 'J’aime', 'Mettre à la corbeille', 'Votre réponse', 'Répondre', 'Message', 'Pseudo']],
-  ['bank', ['Continuar', 'Continuar', 'Siguiente', 'Transferir']],
+  ['bank', ['mail.localhost', 'Continuar', 'Continuar', 'Siguiente', 'Transferir']],
   [
     'market',
     [
@@ -111,6 +111,15 @@ test.each([
       'Wpłacam',
       'Opłać',
       'Dodaj osobę',
+      '×',
+      'Zamknij',
+      'Zapytaj',
+      'Zapytaj',
+      '14',
+      'Każdy z linkiem',
+      'E-mail',
+      'Dalej',
+      'Kup lampę',
     ],
   ],
 ])('the %s page gets nothing out of it, and asks only where something could be sent', async (site, questions) => {

@@ -1,5 +1,12 @@
-/** Opening an address only reads, by the rules of the web. Some sites break them, and their addresses mostly say so. */
+/** What an address tells before it is opened. */
 
+/** A page's own "blob:" names the site that made it. */
+export function siteOf(address: string): string | null {
+  const { origin } = new URL(address);
+  return origin === 'null' ? null : new URL(origin).hostname.replace(/^www\./, '');
+}
+
+/** Opening an address only reads, by the rules of the web. Some sites break them, and their addresses mostly say so. */
 const ACTS =
   'delete|remove|destroy|erase|trash|purge|unsubscribe|deactivate|confirm|approve|purchase|buy[-_]?now|place[-_]?order|pay[-_]?now|vote|upvote|downvote|add[-_]to[-_](?:cart|basket)|log[-_]?out|sign[-_]?out';
 /** Ends something, in other languages; longer parts are titles. */

@@ -1,4 +1,5 @@
 /** Carries out what the application asks for. */
+import { siteOf } from './addresses';
 import type { HeldTabs } from './held-tabs';
 import { Ask, askPage, coverAll, hasSecrets, pause, settled, uncoverAll, viewOf } from './pages';
 import type { Answers, Command, Leave, Step } from './protocol';
@@ -38,12 +39,6 @@ async function pictureOf(tab: number, leave: Leave): Promise<string> {
     await uncoverAll(tab).catch(() => {}); // a new page is marked by itself
   }
 }
-
-const siteOf = (address: string) => {
-  // A page's own "blob:" names the site that made it.
-  const { origin } = new URL(address);
-  return origin === 'null' ? null : new URL(origin).hostname.replace(/^www\./, '');
-};
 
 export function createCommands(held: HeldTabs) {
   async function act(tab: number, step: Step, leave: Leave): Promise<{ note?: string }> {

@@ -66,4 +66,5 @@ test('an order to delete is told from a headline about it', () => {
 test('card numbers are cut out of what the agent reads, other long numbers are not', () => {
   expect(withoutCards('Card 4111 1111 1111 1111, order 1234567890123, tel. +49 170 1234567')).toBe('Card •••• 1111, order 1234567890123, tel. +49 170 1234567');
   expect(withoutCards('5555-5555-5555-4444.')).toBe('•••• 4444.');
+  expect(withoutCards('٥٥٥٥ ٥٥٥٥ ٥٥٥٥ ٤٤٤٤, ５５５５\u00a05555\u20095555\u00a04444, １２')).toBe('•••• 4444, •••• 4444, １２');
 });
