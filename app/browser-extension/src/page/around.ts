@@ -1,6 +1,6 @@
 /** What a button or a choice does often shows only by what stands around it. */
 import { isSeen, parentOf, seenName } from './elements';
-import { soundsLikeTaking } from './words';
+import { soundsLikeBuying, soundsLikeGoingOn } from './words';
 
 const TITLES = 'h1, h2, h3, h4, h5, h6, [role=heading]';
 const BUTTONS = 'button, [role=button], input[type=submit], input[type=button]';
@@ -20,9 +20,19 @@ export const isSubmit = (element: Element): element is HTMLButtonElement | HTMLI
 export const defaultButton = (form: HTMLFormElement): HTMLButtonElement | HTMLInputElement | undefined =>
   [...form.elements].find((field): field is HTMLButtonElement | HTMLInputElement => isSubmit(field));
 
+const pieceOf = (element: Element) => element.closest(`dialog, [role=dialog], article, ${ROWS}`) ?? rootOf(element);
+
+/** The part of the page that it belongs to; the whole page is none. */
+function partOf(element: Element): Element | Document | ShadowRoot {
+  const piece = pieceOf(element);
+  if (piece !== document) return piece;
+  let at = element;
+  while (at.parentElement && !at.parentElement.matches('html, body, main, body > *')) at = at.parentElement;
+  return at;
+}
+
 /** What stands on one side of it, up to the next title. */
-export function underSameTitle(element: Element, wanted: string, side: 'before' | 'after'): Element[] {
-  const part = element.closest(`dialog, [role=dialog], article, ${ROWS}`) ?? rootOf(element);
+export function underSameTitle(element: Element, wanted: string, side: 'before' | 'after', part = pieceOf(element)): Element[] {
   const place = side === 'after' ? Node.DOCUMENT_POSITION_FOLLOWING : Node.DOCUMENT_POSITION_PRECEDING;
   const found = [...part.querySelectorAll(`${TITLES}, ${wanted}`)].filter((one) => element.compareDocumentPosition(one) === place && isSeen(one));
   if (side === 'before') found.reverse();
@@ -30,14 +40,25 @@ export function underSameTitle(element: Element, wanted: string, side: 'before' 
   return end < 0 ? found : found.slice(0, end);
 }
 
-export function waitsForForm(choice: Element): boolean {
+function waitsForForm(choice: Element): boolean {
   const form = choice.closest('form');
   return !!form && !!defaultButton(form);
 }
 
-/** A choice changes nothing yet while a button is still to take it over: that of its form, or one that buys or searches with it. */
-export const waitsForButton = (choice: Element): boolean =>
-  waitsForForm(choice) || underSameTitle(choice, BUTTONS, 'after').some((next) => soundsLikeTaking(seenName(next)));
+/**
+ * A choice changes nothing yet while a button is still to take it over: that of its form, or one after it. A switch doesn't wait
+ * for any, and a tick beside a button to buy with may well put something into the basket by itself.
+ */
+export function waitsForButton(choice: Element): boolean {
+  if (waitsForForm(choice)) return true;
+  if (choice.matches('[role=switch]')) return false;
+  const canBeBought = !choice.matches('[type=checkbox], [role=checkbox], [role=menuitemcheckbox]');
+  return underSameTitle(choice, BUTTONS, 'after', partOf(choice)).some((next) => {
+    if (next.closest('form') !== choice.closest('form')) return false;
+    const name = seenName(next);
+    return soundsLikeGoingOn(name) || (canBeBought && soundsLikeBuying(name));
+  });
+}
 
 /** A list narrows down the table below it, unless rows can be ticked there for something to be done with them. */
 export const isAboveTable = (list: Element): boolean =>

@@ -1,6 +1,6 @@
 /** Which presses need the person's word. Unasked runs only what is harmless by what it is in the page: all else may send, buy or delete. */
 import { actsWhenOpened } from '../addresses';
-import { closesOnly, defaultButton, isAboveTable, isCounter, isSubmit, listOf, ROWS, underSameTitle, waitsForButton, waitsForForm } from './around';
+import { closesOnly, defaultButton, isAboveTable, isCounter, isSubmit, listOf, ROWS, underSameTitle, waitsForButton } from './around';
 import { isSeen, nameOf, parentOf, seenName, shownText } from './elements';
 import { isSecret } from './private';
 import { isCross, linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeClosing, soundsLikeFinding } from './words';
@@ -91,7 +91,7 @@ function isHarmlessSign(element: Element, name: string, said: string[]): boolean
   // Where they don't count, they vote, add or remove.
   if (/^[+−–-]$/.test(name)) return labels.length > 0 && labels.every(soundsHarmless);
   // Alone beside a place to write in, it does what that place is for: an arrow sends, a lens searches.
-  const field = beside?.querySelector(WRITTEN);
+  const field = name === NAMELESS || !/\p{L}/u.test(name) ? beside?.querySelector(WRITTEN) : null;
   if (field) return isSearchField(field) && beside!.querySelectorAll('button, a, [role=button]').length === 1;
   if (!soundsHarmless(name) || (!/\p{L}/u.test(name) && element.querySelector('svg, img, i'))) return false;
   if (/^\d+$/.test(name) && (element.matches(PAGES) || element.closest(DATES))) return true;
@@ -105,7 +105,7 @@ const DOUBTED = '[data-confirm], [data-turbo-confirm], [onclick*="confirm("]';
 
 /** What only shows, chooses or folds, as pages tell those who can't see them. */
 const READING =
-  '[role=tablist] [role=tab], [role=tree] [role=treeitem], [role=grid] [role=gridcell], [aria-expanded], [popovertarget], [aria-haspopup]:not([aria-haspopup=dialog], [aria-haspopup=false]), [aria-sort]';
+  '[role=tablist] [role=tab], [role=tree] [role=treeitem], [role=grid] [role=gridcell], [aria-expanded], [popovertarget], [aria-haspopup]:not([aria-haspopup=false]), [aria-sort], [aria-sort] *';
 
 const TICKS = 'input[type=checkbox], [role=checkbox], [role=switch], [role=menuitemcheckbox], input[type=radio], [role=radio]';
 const OPTIONS = '[role=listbox] [role=option], [role=menu] [role=menuitemradio]';
@@ -114,9 +114,7 @@ const OPTIONS = '[role=listbox] [role=option], [role=menu] [role=menuitemradio]'
 function judgeChoice(choice: Element, name: string, all: string): Judgement {
   const field = choice.matches(OPTIONS) ? listOf(choice) : choice;
   const isTick = choice.matches(TICKS);
-  // A tick beside a button to buy with may well put something into the basket by itself.
-  if (isTick && !choice.matches('[type=radio], [role=radio]') ? waitsForForm(choice) : waitsForButton(field)) return { name, asks: 'never' };
-  if (isAmongFilters(field)) return { name, asks: 'never' };
+  if (waitsForButton(field) || isAmongFilters(field)) return { name, asks: 'never' };
   if (soundsFinal(all)) return { name, asks: 'always' };
   const completes = field instanceof HTMLInputElement && !isTick && field.value !== '';
   const finds = !isTick && !field.closest(ROWS) && (soundsLikeFinding(nameOf(field)) || field.closest(DATES) || isAboveTable(field));
@@ -167,13 +165,14 @@ export function judgePress(element: Element, option = ''): Judgement {
   if (native?.tagName === 'SUMMARY') return { name, asks: said.some(linkSoundsFinal) ? 'always' : 'never' };
   // The person sees something else in its place.
   if (!isSeen(target)) return { name: seenName(parentOf(target) ?? target), asks: 'always' };
+  if (isCounter(target) && waitsForButton(target)) return { name, asks: 'never' };
   if (soundsFinal(all)) return { name, asks: 'always' };
   const isSign = !/\p{L}/u.test(shownText(target));
   const isHarmless =
     target.matches(READING) ||
     (target.matches('[aria-pressed]') && isAmongFilters(target)) ||
     (target.matches(SEARCH) && !target.closest(FOUND)) ||
-    ((isCounter(target) || SIZE.test(name)) && waitsForButton(target)) ||
+    (SIZE.test(name) && waitsForButton(target)) ||
     (soundsLikeClosing(name) ? closesOnly(target) : isSign ? isHarmlessSign(target, name, said) : soundsHarmless(name) && !takesAlong(target));
   return { name, asks: isHarmless ? 'never' : 'once' };
 }

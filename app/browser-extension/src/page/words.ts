@@ -56,27 +56,34 @@ const TURNING =
 const LANGUAGES = 'en de fr es pt it pl tr ru ar hi ja ko'.split(' ');
 const TODAY = new Set(LANGUAGES.map((language) => new Intl.RelativeTimeFormat(language, { numeric: 'auto' }).format(0, 'day')));
 
-/** More of the same, whatever that is. */
+/** More of the same, or a search, whatever for. */
 const MORE =
-  /^(?:(?:load|show|see|view) (?:more|all)|(?:voir|afficher|charger) plus de|(?:ver|mostrar|cargar) más|(?:ver|mostrar|carregar) mais|(?:carica|mostra) altr[eio]|(?:pokaż|załaduj) więcej|показать (?:ещё|еще|все)|загрузить (?:ещё|еще))(?: \p{L}+){1,2}$|^もっと\p{L}+$/iu;
+  /^(?:(?:load|show|see|view) (?:more|all)|(?:voir|afficher|charger) plus de|search|find|rechercher|chercher|buscar|pesquisar|cerca|szukaj|найти|искать|(?:ver|mostrar|cargar) más|(?:ver|mostrar|carregar) mais|(?:carica|mostra) altr[eio]|(?:pokaż|załaduj) więcej|показать (?:ещё|еще|все)|загрузить (?:ещё|еще))(?: \p{L}+){1,2}$|^\p{L}+ suchen$|^もっと\p{L}+$|^\p{L}+を検索$/iu;
 
 export function soundsHarmless(name: string): boolean {
   const said = name
     .replace(/(?<=[\p{L}\p{M}\d)])[\s.:!]*[<>‹›«»←→↑↓▲▼▴▾…+]+$|^[<>‹›«»←→]+(?=\s*[\p{L}\d])/gu, '')
     .replace(/\s+/g, ' ')
+    .replace(/ d['’]/, ' de ')
     .trim();
   return HARMLESS.test(said) || TURNING.test(said) || TODAY.has(said.toLowerCase()) || MORE.test(said) || SIGNS.test(said);
 }
 
 /** A place to search, filter or sort in, where the page doesn't say so by what it is. */
 export const soundsLikeFinding = (name: string): boolean =>
-  /(?<!\p{L})(?:search|find|filters?|sort(?:ing| by|era|eren|ier\p{L}*|uj|owanie)?|rechercher?|chercher|filtr\p{L}*|trier|buscar?|orden(?:ar|a|ação)|pesquisar?|suchen?|suche|ara|sırala\p{L}*|поиск|найти|искать|фильтр\p{L}*|сортиров\p{L}*|cerca|ordina|szukaj|zoek\p{L}*)(?!\p{L})|بحث|تصفية|ترتيب|खोज|फ़िल्टर|検索|絞り込|並べ替え|검색|필터|정렬/iu.test(
+  /(?<!\p{L})(?:search|find|filters?|sort(?:ing| by|era|eren|ier\p{L}*|uj|owanie)?|rechercher?|chercher|filtr\p{L}*|trier|buscar?|orden(?:ar|a|ação)|pesquisar?|suchen?|suche|ara|sırala\p{L}*|поиск|найти|искать|фильтр\p{L}*|сортиров\p{L}*|cerca|ordina|szukaj|zoek\p{L}*|durchsuchen)(?!\p{L})|بحث|تصفية|ترتيب|खोज|फ़िल्टर|検索|絞り込|並べ替え|검색|필터|정렬/iu.test(
     name,
   );
 
-/** Buys, books or puts into the basket what was chosen before, or searches for it. */
-export const soundsLikeTaking = (name: string): boolean =>
-  soundsLikeFinding(name) ||
+/** Buys, books or puts into the basket what was chosen before. */
+export const soundsLikeBuying = (name: string): boolean =>
   /(?<!\p{L})(?:add to (?:cart|bag|basket)|buy|order now|book|reserve|ajouter au panier|acheter|commander|réserver|(?:añadir|agregar) al? (?:la )?(?:carrito|cesta|bolsa)|adicionar ao carrinho|comprar|reservar|in den (?:warenkorb|einkaufswagen)|kaufen|bestellen|buchen|reservieren|aggiungi al carrello|acquista|prenota|do koszyka|kup|zamów|zarezerwuj|sepete ekle|satın al|в корзину|купить|заказать|забронировать)(?!\p{L})|أضف إلى|شراء|احجز|कार्ट में|खरीदें|बुक करें|カート|購入|予約|장바구니|구매|예약/iu.test(
+    name,
+  );
+
+/** Searches with what was chosen before, saves it or goes on with it. */
+export const soundsLikeGoingOn = (name: string): boolean =>
+  soundsLikeFinding(name) ||
+  /^(?:save|apply|update|continue|enregistrer|appliquer|continuer|guardar|aplicar|continuar|salvar|speichern|übernehmen|anwenden|weiter|salva|applica|continua|zapisz|zastosuj|dalej|kaydet|uygula|devam|сохранить|применить|продолжить|حفظ|تطبيق|متابعة|सहेजें|लागू करें|जारी रखें|保存|適用|続ける|次へ|저장|적용|계속)(?!\p{L})/iu.test(
     name,
   );
