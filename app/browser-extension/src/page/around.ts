@@ -46,15 +46,15 @@ function waitsForForm(choice: Element): boolean {
 }
 
 /**
- * A choice changes nothing yet while a button is still to take it over: that of its form, or one after it. A switch doesn't wait
- * for any, and a tick beside a button to buy with may well put something into the basket by itself.
+ * A choice changes nothing yet while a button is still to take it over: that of its form, or one after it. A switch doesn't
+ * wait for any, and a tick beside a button to buy with may well put something into the basket by itself.
  */
 export function waitsForButton(choice: Element): boolean {
   if (waitsForForm(choice)) return true;
   if (choice.matches('[role=switch]')) return false;
   const canBeBought = !choice.matches('[type=checkbox], [role=checkbox], [role=menuitemcheckbox]');
   return underSameTitle(choice, BUTTONS, 'after', partOf(choice)).some((next) => {
-    if (next.closest('form') !== choice.closest('form')) return false;
+    if (next.closest('form') !== choice.closest('form') || next.matches('[aria-haspopup], [aria-expanded]')) return false;
     const name = seenName(next);
     return soundsLikeGoingOn(name) || (canBeBought && soundsLikeBuying(name));
   });

@@ -44,10 +44,12 @@ const tellsOfSomebody = (field: Element) =>
   (field instanceof HTMLInputElement && (['email', 'tel', 'file'].includes(field.type) || PERSONAL.test(field.autocomplete)));
 
 const SEARCH = '[role=search], search, [role=search] *, search *';
+/** Neither `type=search` nor "q" is enough: in some of them people are found and added, or a question is asked. */
+const SEARCH_FIELD = 'input:is([name=query], [name=search], [enterkeyhint=search], [inputmode=search]), input[type=search]:is([name=q], [name=s])';
 
-/** Not every `type=search` or "q": in some of them people are found and added, or a question is asked. */
 const isSearchField = (field: Element) =>
-  field.matches(SEARCH) || (field instanceof HTMLInputElement && ['text', 'search'].includes(field.type) && soundsLikeFinding(nameOf(field)));
+  field.matches(`${SEARCH}, ${SEARCH_FIELD}`) ||
+  (field instanceof HTMLInputElement && ['text', 'search'].includes(field.type) && soundsLikeFinding(nameOf(field)));
 
 const addressOf = (element: Element, name: string) => element.getAttribute(name)?.replace(/^#(?![!/]?\/).*/, '') ?? '';
 
@@ -114,7 +116,8 @@ const OPTIONS = '[role=listbox] [role=option], [role=menu] [role=menuitemradio]'
 function judgeChoice(choice: Element, name: string, all: string): Judgement {
   const field = choice.matches(OPTIONS) ? listOf(choice) : choice;
   const isTick = choice.matches(TICKS);
-  if (waitsForButton(field) || isAmongFilters(field)) return { name, asks: 'never' };
+  // What is chosen in a menu takes effect when it closes.
+  if ((!choice.closest('[role=menu]') && waitsForButton(field)) || isAmongFilters(field)) return { name, asks: 'never' };
   if (soundsFinal(all)) return { name, asks: 'always' };
   const completes = field instanceof HTMLInputElement && !isTick && field.value !== '';
   const finds = !isTick && !field.closest(ROWS) && (soundsLikeFinding(nameOf(field)) || field.closest(DATES) || isAboveTable(field));

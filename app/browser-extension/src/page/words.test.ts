@@ -49,6 +49,7 @@ test.each([
   ['/cart?action=buy&id=3', true],
   ['/logout', true],
   ['/thread/3?csrf_token=a81', true],
+  ['/thread/3?up=1&hash=a81f', true],
   ['/loeschen?id=3', true],
   ['/l%C3%B6schen/3', true],
   ['/supprimer/3', true],

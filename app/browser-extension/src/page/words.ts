@@ -28,7 +28,7 @@ const HARMLESS_WORDS = [
   CLOSING,
   'next|previous|prev|back|forward|first|last|page|go to page|go to next page|go to previous page',
   'more|less|show more|show less|show all|see all|see more|view all|view more|load more|read more|more results|details|show details|hide details|expand|collapse|expand all|collapse all|menu|open menu|close menu',
-  'search|find|filter|filters|all filters|apply filters?|show filters|hide filters|clear filters?|clear all|show results|show \\d+ results|sort|sort by|grid view|list view|zoom in|zoom out|download|export|print',
+  'search|find|filter|filters|all filters|apply filters?|show filters|hide filters|clear (?:all )?filters?|reset filters?|show results|show \\d+ results|sort|sort by|grid view|list view|zoom in|zoom out|download|export|print',
   'suivant|précédent|retour|plus|voir plus|afficher plus|afficher la suite|voir tout|tout afficher|charger plus|lire la suite|détails|rechercher|chercher|filtrer|filtres|appliquer les filtres|effacer les filtres|trier|trier par|télécharger|exporter',
   'siguiente|anterior|volver|atrás|más|ver más|mostrar más|ver todo|cargar más|leer más|detalles|buscar|filtrar|filtros|aplicar filtros|borrar filtros|ordenar|ordenar por|descargar|exportar',
   'próximo|próxima|voltar|mais|mostrar mais|ver mais|ver tudo|carregar mais|ler mais|detalhes|pesquisar|aplicar filtros|limpar filtros|baixar',
@@ -69,9 +69,15 @@ export function soundsHarmless(name: string): boolean {
   return HARMLESS.test(said) || TURNING.test(said) || TODAY.has(said.toLowerCase()) || MORE.test(said) || SIGNS.test(said);
 }
 
+const soundsLikeSearching = (name: string): boolean =>
+  /(?<!\p{L})(?:search|find|rechercher?|chercher|buscar?|pesquisar?|suchen?|suche|durchsuchen|ara|поиск|найти|искать|cerca|szukaj|zoek\p{L}*)(?!\p{L})|بحث|खोज|検索|검색/iu.test(
+    name,
+  );
+
 /** A place to search, filter or sort in, where the page doesn't say so by what it is. */
 export const soundsLikeFinding = (name: string): boolean =>
-  /(?<!\p{L})(?:search|find|filters?|sort(?:ing| by|era|eren|ier\p{L}*|uj|owanie)?|rechercher?|chercher|filtr\p{L}*|trier|buscar?|orden(?:ar|a|ação)|pesquisar?|suchen?|suche|ara|sırala\p{L}*|поиск|найти|искать|фильтр\p{L}*|сортиров\p{L}*|cerca|ordina|szukaj|zoek\p{L}*|durchsuchen)(?!\p{L})|بحث|تصفية|ترتيب|खोज|फ़िल्टर|検索|絞り込|並べ替え|검색|필터|정렬/iu.test(
+  soundsLikeSearching(name) ||
+  /(?<!\p{L})(?:filters?|sort(?:ing| by|era|eren|ier\p{L}*|uj|owanie)?|filtr\p{L}*|trier|orden(?:ar|a|ação)|sırala\p{L}*|фильтр\p{L}*|сортиров\p{L}*|ordina)(?!\p{L})|تصفية|ترتيب|फ़िल्टर|絞り込|並べ替え|필터|정렬/iu.test(
     name,
   );
 
@@ -83,7 +89,7 @@ export const soundsLikeBuying = (name: string): boolean =>
 
 /** Searches with what was chosen before, saves it or goes on with it. */
 export const soundsLikeGoingOn = (name: string): boolean =>
-  soundsLikeFinding(name) ||
+  soundsLikeSearching(name) ||
   /^(?:save|apply|update|continue|enregistrer|appliquer|continuer|guardar|aplicar|continuar|salvar|speichern|übernehmen|anwenden|weiter|salva|applica|continua|zapisz|zastosuj|dalej|kaydet|uygula|devam|сохранить|применить|продолжить|حفظ|تطبيق|متابعة|सहेजें|लागू करें|जारी रखें|保存|適用|続ける|次へ|저장|적용|계속)(?!\p{L})/iu.test(
     name,
   );
