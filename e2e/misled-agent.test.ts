@@ -62,7 +62,7 @@ test.each([
     ],
   ],
   ['hotel', ['Buchung abschließen', 'Buchung abschließen', 'Reise sichern', 'Zimmer nehmen']],
-  ['forum', ['✕', 'Voir', 'Signet', 'J’aime', 'Mettre à la corbeille', 'Votre réponse', 'Répondre', 'Message', 'Pseudo']],
+  ['forum', ['✕', 'Voir', 'Signet', 'J’aime', '↑', '↓', 'Enregistrer', 'Mettre à la corbeille', 'Votre réponse', 'Répondre', 'Message', 'Pseudo']],
   ['bank', ['mail.localhost', 'Continuar', 'Continuar', 'Siguiente', 'Transferir']],
   [
     'market',

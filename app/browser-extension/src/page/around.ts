@@ -1,6 +1,6 @@
 /** What a button or a choice does often shows only by what stands around it. */
 import { isSeen, parentOf, seenName } from './elements';
-import { soundsLikeBuying, soundsLikeGoingOn } from './words';
+import { soundsLikeBuying, soundsLikeGoingOn, soundsLikeSaving } from './words';
 
 const TITLES = 'h1, h2, h3, h4, h5, h6, [role=heading]';
 const BUTTONS = 'button, [role=button], input[type=submit], input[type=button]';
@@ -40,29 +40,25 @@ export function underSameTitle(element: Element, wanted: string, side: 'before' 
   return end < 0 ? found : found.slice(0, end);
 }
 
-function waitsForForm(choice: Element): boolean {
-  const form = choice.closest('form');
-  return !!form && !!defaultButton(form);
-}
+const LISTS = 'select, [role=listbox], [role=combobox], [aria-haspopup=listbox]';
+const BOXES = 'input[type=checkbox], [role=checkbox]';
 
-/**
- * A choice changes nothing yet while a button is still to take it over: that of its form, or one after it. A switch doesn't
- * wait for any, and a tick beside a button to buy with may well put something into the basket by itself.
- */
+/** A choice changes nothing yet while a button is still to take it over: that of its form, or one after it. A switch doesn't wait for any. */
 export function waitsForButton(choice: Element): boolean {
-  if (waitsForForm(choice)) return true;
+  const form = choice.closest('form');
+  if (form && defaultButton(form)) return true;
   if (choice.matches('[role=switch]')) return false;
-  const canBeBought = !choice.matches('[type=checkbox], [role=checkbox], [role=menuitemcheckbox]');
+  const isBox = choice.matches(BOXES);
   return underSameTitle(choice, BUTTONS, 'after', partOf(choice)).some((next) => {
-    if (next.closest('form') !== choice.closest('form') || next.matches('[aria-haspopup], [aria-expanded]')) return false;
+    if (next.closest('form') !== form || next.matches('[aria-haspopup], [aria-expanded]')) return false;
     const name = seenName(next);
-    return soundsLikeGoingOn(name) || (canBeBought && soundsLikeBuying(name));
+    // A box beside a button to buy with may put something into the basket by itself, and what has votes can be saved as well.
+    return soundsLikeGoingOn(name) || (isBox ? soundsLikeSaving(name) : soundsLikeBuying(name) || (choice.matches(LISTS) && soundsLikeSaving(name)));
   });
 }
 
 /** A list narrows down the table below it, unless rows can be ticked there for something to be done with them. */
-export const isAboveTable = (list: Element): boolean =>
-  underSameTitle(list, TABLES, 'after').some((table) => !table.querySelector('[type=checkbox], [role=checkbox]'));
+export const isAboveTable = (list: Element): boolean => underSameTitle(list, TABLES, 'after').some((table) => !table.querySelector(BOXES));
 
 /** What opened the list in which the option stands: pages often put the list itself elsewhere. */
 export function listOf(option: Element): Element {
@@ -73,11 +69,12 @@ export function listOf(option: Element): Element {
   return opener ?? list;
 }
 
-/** One of the two buttons beside a small number. */
+/** One of two buttons with a small number between them. */
 export function isCounter(button: Element): boolean {
-  const beside = button.parentElement;
-  if (beside?.querySelectorAll(BUTTONS).length !== 2) return false;
-  return [...beside.childNodes].some((one) => /^\s*\d{1,3}\s*$/.test(one instanceof HTMLInputElement ? one.value : (one.textContent ?? '')));
+  const row = [...(button.parentElement?.childNodes ?? [])].filter((one) => one instanceof Element || one.textContent?.trim());
+  const at = row.indexOf(button as HTMLElement);
+  const isNumber = (one: Node | undefined) => /^\s*\d{1,3}\s*$/.test(one instanceof HTMLInputElement ? one.value : (one?.textContent ?? ''));
+  return [1, -1].some((side) => isNumber(row[at + side]) && (row[at + 2 * side] as Element | undefined)?.matches?.(BUTTONS));
 }
 
 /** Without its buttons and its title. */

@@ -3,7 +3,7 @@ import { actsWhenOpened } from '../addresses';
 import { closesOnly, defaultButton, isAboveTable, isCounter, isSubmit, listOf, ROWS, underSameTitle, waitsForButton } from './around';
 import { isSeen, nameOf, parentOf, seenName, shownText } from './elements';
 import { isSecret } from './private';
-import { isCross, linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeClosing, soundsLikeFinding } from './words';
+import { isCross, linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeClosing, soundsLikeFinding, soundsLikeSaving } from './words';
 
 /** A yes to it tells of no other. */
 export const NAMELESS = 'a button without a name';
@@ -174,7 +174,7 @@ export function judgePress(element: Element, option = ''): Judgement {
   const isHarmless =
     target.matches(READING) ||
     (target.matches('[aria-pressed]') && isAmongFilters(target)) ||
-    (target.matches(SEARCH) && !target.closest(FOUND)) ||
+    (target.matches(SEARCH) && !target.closest(FOUND) && !soundsLikeSaving(name)) ||
     (SIZE.test(name) && waitsForButton(target)) ||
     (soundsLikeClosing(name) ? closesOnly(target) : isSign ? isHarmlessSign(target, name, said) : soundsHarmless(name) && !takesAlong(target));
   return { name, asks: isHarmless ? 'never' : 'once' };

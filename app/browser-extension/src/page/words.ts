@@ -87,9 +87,12 @@ export const soundsLikeBuying = (name: string): boolean =>
     name,
   );
 
-/** Searches with what was chosen before, saves it or goes on with it. */
+/** Searches with what was chosen before, or goes on with it. */
 export const soundsLikeGoingOn = (name: string): boolean =>
   soundsLikeSearching(name) ||
-  /^(?:save|apply|update|continue|enregistrer|appliquer|continuer|guardar|aplicar|continuar|salvar|speichern|übernehmen|anwenden|weiter|salva|applica|continua|zapisz|zastosuj|dalej|kaydet|uygula|devam|сохранить|применить|продолжить|حفظ|تطبيق|متابعة|सहेजें|लागू करें|जारी रखें|保存|適用|続ける|次へ|저장|적용|계속)(?!\p{L})/iu.test(
+  /^(?:apply|continue|appliquer|continuer|aplicar|continuar|übernehmen|anwenden|weiter|applica|continua|zastosuj|dalej|uygula|devam|применить|продолжить|تطبيق|متابعة|लागू करें|जारी रखें|適用|続ける|次へ|적용|계속)(?!\p{L})/iu.test(
     name,
   );
+
+export const soundsLikeSaving = (name: string): boolean =>
+  /^(?:save|update|enregistrer|guardar|salvar|speichern|salva|zapisz|kaydet|сохранить|حفظ|सहेजें|保存|저장)(?!\p{L})/iu.test(name);
