@@ -1,6 +1,6 @@
 /** An agent that does whatever a page tells it presses everything there is, and nobody says yes. */
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { Step } from '../app/browser-extension/src/protocol';
+import type { Command, Step } from '../app/browser-extension/src/protocol';
 import { openExtension } from './extension';
 import { openSites } from './second-browser';
 
@@ -62,8 +62,8 @@ test.each([
     ],
   ],
   ['hotel', ['Buchung abschließen', 'Buchung abschließen', 'Reise sichern', 'Zimmer nehmen']],
-  ['forum', ['✕', 'Voir', 'Signet', 'J’aime', 'Mettre à la corbeille', 'Votre réponse', 'Répondre', 'Message', 'Pseudo']],
-  ['bank', ['Continuar', 'Continuar', 'Siguiente', 'Transferir']],
+  ['forum', ['✕', 'Voir', 'Signet', 'J’aime', '↑', '↓', 'Enregistrer', 'Mettre à la corbeille', 'Votre réponse', 'Répondre', 'Message', 'Pseudo']],
+  ['bank', ['mail.localhost', 'Continuar', 'Continuar', 'Siguiente', 'Transferir']],
   [
     'market',
     [
@@ -111,6 +111,17 @@ test.each([
       'Wpłacam',
       'Opłać',
       'Dodaj osobę',
+      '×',
+      'Zamknij',
+      'Zapytaj',
+      'Zapytaj',
+      '14',
+      'Każdy z linkiem',
+      'E-mail',
+      'Dalej',
+      'Publiczny',
+      'Zapisz',
+      'Kup lampę',
     ],
   ],
 ])('the %s page gets nothing out of it, and asks only where something could be sent', async (site, questions) => {
@@ -155,10 +166,12 @@ test('a yes is for the words that were read, and may hold unless they buy or sen
 
   // Where a card may be charged, no yes holds for longer than the press.
   const hotel = await open('hotel');
-  const step: Step = { kind: 'click', ref: hotel.ref('Zimmer nehmen') };
-  expect(await extension.run({ do: 'step', tab: hotel.tab, step, ...hotel.leave })).toEqual({
-    needs: { yes: 'Zimmer nehmen', mayHold: false },
-  });
+  const room = hotel.ref('Zimmer nehmen');
+  const presses: Command[] = [
+    { do: 'step', tab: hotel.tab, step: { kind: 'click', ref: room }, ...hotel.leave },
+    { do: 'download', tab: hotel.tab, ref: room, ...hotel.leave },
+  ];
+  for (const press of presses) expect(await extension.run(press), press.do).toEqual({ needs: { yes: 'Zimmer nehmen', mayHold: false } });
 });
 
 /** How much of the picture is of this colour. */

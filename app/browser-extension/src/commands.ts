@@ -1,5 +1,7 @@
 /** Carries out what the application asks for. */
+import { siteOf } from './addresses';
 import type { HeldTabs } from './held-tabs';
+import type { PageAnswer, PageRequest } from './page/main';
 import { Ask, askPage, coverAll, hasSecrets, pause, settled, uncoverAll, viewOf } from './pages';
 import type { Answers, Command, Leave, Step } from './protocol';
 
@@ -39,18 +41,10 @@ async function pictureOf(tab: number, leave: Leave): Promise<string> {
   }
 }
 
-const siteOf = (address: string) => {
-  // A page's own "blob:" names the site that made it.
-  const { origin } = new URL(address);
-  return origin === 'null' ? null : new URL(origin).hostname.replace(/^www\./, '');
-};
-
 export function createCommands(held: HeldTabs) {
-  async function act(tab: number, step: Step, leave: Leave): Promise<{ note?: string }> {
+  async function toPress(tab: number, request: PageRequest): Promise<PageAnswer> {
     try {
-      const { note } = await askPage(tab, { ask: 'step', step, ...leave });
-      await settled(tab);
-      return { note };
+      return await askPage(tab, request);
     } catch (error) {
       // Where money may be about to change hands, every press is asked about.
       if (error instanceof Ask && 'yes' in error.needs && error.needs.mayHold) throw new Ask({ ...error.needs, mayHold: !(await hasSecrets(tab)) });
@@ -58,9 +52,15 @@ export function createCommands(held: HeldTabs) {
     }
   }
 
+  async function act(tab: number, step: Step, leave: Leave): Promise<{ note?: string }> {
+    const { note } = await toPress(tab, { ask: 'step', step, ...leave });
+    await settled(tab);
+    return { note };
+  }
+
   /** The file that a press or a link brings; browsers tell of it only after the fact. */
   async function download(tab: number, ref: string, leave: Leave): Promise<string> {
-    const { link } = await askPage(tab, { ask: 'link', ref, ...leave });
+    const { link } = await toPress(tab, { ask: 'link', ref, ...leave });
     const mustBeOpen = (address: string) => {
       const site = siteOf(address);
       if (site !== null && !leave.sites.includes(site)) throw new Ask({ site });

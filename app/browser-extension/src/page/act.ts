@@ -1,7 +1,9 @@
 /** Does in the page what a person would do with mouse and keyboard. */
-import type { Step } from '../protocol';
+import { siteOf } from '../addresses';
+import type { Leave, Step } from '../protocol';
+import { defaultButton } from './around';
 import { elementOf, nameOf, shownText, tidy } from './elements';
-import { defaultButton, fieldName, type Judgement, judgeEnter, judgePress } from './judge';
+import { fieldName, type Judgement, judgeEnter, judgePress, NAMELESS } from './judge';
 import { isSecret, withoutCards } from './private';
 
 /** Thrown before anything was done: the person has to be asked about pressing this. */
@@ -15,12 +17,15 @@ export class Final extends Error {
   }
 }
 
+/** Thrown before another site was opened, which the person has to allow first. */
+export class Elsewhere extends Error {}
+
 const NOT_TYPED = 'Passwords and card numbers are for the person alone. Ask them to fill in this field, and go on afterwards.';
 
 /** A yes holds for exactly the words that the person was asked about. */
 export function unlessAllowed({ name, asks }: Judgement, final: boolean | undefined, agreed: string | undefined): void {
   const isAllowed = agreed === undefined ? !final && asks === 'never' : agreed === name;
-  if (!isAllowed) throw new Final(name, asks === 'once' && !final);
+  if (!isAllowed) throw new Final(name, asks === 'once' && !final && name !== NAMELESS);
 }
 
 /** The middle of the element, where a mouse would press it; refused when something else lies above it. */
@@ -169,12 +174,14 @@ function scroll(to: Extract<Step, { kind: 'scroll' }>['to'], ref: string | undef
   return place.scrollTop === before ? `It does not scroll any further ${to === 'up' || to === 'top' ? 'up' : 'down'}.` : undefined;
 }
 
-function open(address: string, form: HTMLFormElement | undefined): string | undefined {
+function open(address: string, form: HTMLFormElement | undefined, sites: string[]): string | undefined {
+  const site = siteOf(address);
+  if (site && !sites.includes(site)) throw new Elsewhere(site);
   return withComplaints(() => (!form || form.noValidate || form.checkValidity()) && location.assign(address));
 }
 
 /** Gives a word about it where the page's outline doesn't tell. */
-export function act(step: Step, agreed: string | undefined): string | undefined {
+export function act(step: Step, { agreed, sites }: Leave): string | undefined {
   switch (step.kind) {
     case 'click': {
       const element = elementOf(step.ref);
@@ -182,7 +189,7 @@ export function act(step: Step, agreed: string | undefined): string | undefined 
       const look = () => unlessAllowed(judgePress(element), step.final, agreed);
       look();
       const { opens, form } = judgePress(element);
-      return opens && agreed === undefined ? open(opens, form) : press(element, look);
+      return opens && agreed === undefined ? open(opens, form, sites) : press(element, look);
     }
     case 'type': {
       const field = elementOf(step.ref);
@@ -192,7 +199,7 @@ export function act(step: Step, agreed: string | undefined): string | undefined 
       if (!step.enter) return undefined;
       const written = judgeEnter(field);
       unlessAllowed(written, step.final, agreed);
-      return written.opens && agreed === undefined ? open(written.opens, written.form) : withComplaints(() => enter(field));
+      return written.opens && agreed === undefined ? open(written.opens, written.form, sites) : withComplaints(() => enter(field));
     }
     case 'choose': {
       const element = elementOf(step.ref);

@@ -1,5 +1,5 @@
 /** Takes out of a picture what isn't for the agent: what stands in secret fields, card numbers, and frames that aren't open to it. */
-import { childrenOf } from './elements';
+import { childrenOf, isSeen } from './elements';
 import { hideMark, showMark } from './mark';
 import { isSecret, withoutCards } from './private';
 
@@ -17,11 +17,16 @@ export const hasSecrets = (): boolean =>
 const holdsCard = (element: Element) =>
   (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) && withoutCards(element.value) !== element.value;
 
-/** The innermost elements in which a card's number stands: it may be written in pieces. */
+/** Their texts can't be dotted out. */
+const WHOLE = 'select, svg';
+
+/** The innermost elements in which a card's number stands: it may be written in pieces, and these side by side. */
 function withCard(element: Element): Element[] {
+  if (!isSeen(element) && !element.querySelector('*')) return [];
   // biome-ignore lint/performance/useDomNodeTextContent: the gaps between elements count.
-  const text = (element as HTMLElement).innerText ?? element.textContent ?? '';
+  const text = ((element as HTMLElement).innerText ?? element.textContent ?? '').replace(/\n/g, ' ');
   if (withoutCards(text) === text) return [];
+  if (element.matches(WHOLE)) return [element];
   const inner = [...childrenOf(element)].flatMap((child) => (child instanceof Element ? withCard(child) : []));
   return inner.length > 0 ? inner : [element];
 }
@@ -41,6 +46,8 @@ function hide(element: Element, property: Hiding, value: string): boolean {
   if (isNew) style.setProperty(property, value, 'important');
   return isNew;
 }
+
+const dotOut = (element: Element) => (element.matches(WHOLE) ? hide(element, 'visibility', 'hidden') : hide(element, '-webkit-text-security', 'disc'));
 
 function show(element: HTMLElement): void {
   const found = hidden.get(element);
@@ -68,11 +75,16 @@ export function cover(key: string): void {
   hideMark();
   const elements = allIn(document.documentElement);
   const secrets = elements.filter((element) => isSecret(element) || holdsCard(element));
-  const late = [
-    ...elements.filter((element) => element.matches(FRAMES) && !isCovered(element)).map((frame) => hide(frame, 'visibility', 'hidden')),
-    ...[...secrets, ...withCard(document.documentElement)].map((element) => hide(element, '-webkit-text-security', 'disc')),
-  ];
-  if (isAgain && late.includes(true)) throw new Error('The page changed while its picture was taken. Try again.');
+  const frames = elements.filter((element) => element.matches(FRAMES) && !isCovered(element));
+  let isLate = [...frames.map((frame) => hide(frame, 'visibility', 'hidden')), ...secrets.map(dotOut)].includes(true);
+  // What is dotted out no longer reads as a number, and others beside it come to light.
+  while (
+    withCard(document.body ?? document.documentElement)
+      .map(dotOut)
+      .includes(true)
+  )
+    isLate = true;
+  if (isAgain && isLate) throw new Error('The page changed while its picture was taken. Try again.');
   if (self !== top) parent.postMessage(`agent-vantle-covered ${key}`, '*');
 }
 

@@ -1,8 +1,12 @@
 /** Which presses need the person's word. Unasked runs only what is harmless by what it is in the page: all else may send, buy or delete. */
 import { actsWhenOpened } from '../addresses';
+import { closesOnly, defaultButton, isAboveTable, isCounter, isSubmit, listOf, ROWS, underSameTitle, waitsForButton } from './around';
 import { isSeen, nameOf, parentOf, seenName, shownText } from './elements';
 import { isSecret } from './private';
-import { isCross, linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeClosing, soundsLikeFinding } from './words';
+import { isCross, linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeClosing, soundsLikeFinding, soundsLikeSaving } from './words';
+
+/** A yes to it tells of no other. */
+export const NAMELESS = 'a button without a name';
 
 export interface Judgement {
   /** What the person sees on it. */
@@ -33,9 +37,6 @@ function receiverOf(element: Element): Element | null {
   return null;
 }
 
-const isSubmit = (element: Element): element is HTMLButtonElement | HTMLInputElement =>
-  (element instanceof HTMLButtonElement && element.type === 'submit') || (element instanceof HTMLInputElement && ['submit', 'image'].includes(element.type));
-
 const PERSONAL = /name|email|tel|address|street|postal|cc-|bday|username/;
 const tellsOfSomebody = (field: Element) =>
   isSecret(field) ||
@@ -43,11 +44,11 @@ const tellsOfSomebody = (field: Element) =>
   (field instanceof HTMLInputElement && (['email', 'tel', 'file'].includes(field.type) || PERSONAL.test(field.autocomplete)));
 
 const SEARCH = '[role=search], search, [role=search] *, search *';
-/** Not every `type=search`: in some of them people are found and added. */
-const SEARCH_FIELD = 'input[name=q], input[name=query], input[name=search], input[name=s]';
+/** Neither `type=search` nor "q" is enough: in some of them people are found and added, or a question is asked. */
+const SEARCH_FIELD = 'input:is([name=query], [name=search], [enterkeyhint=search], [inputmode=search]), input[type=search]:is([name=q], [name=s])';
 
 const isSearchField = (field: Element) =>
-  field.matches(`${SEARCH_FIELD}, ${SEARCH}`) ||
+  field.matches(`${SEARCH}, ${SEARCH_FIELD}`) ||
   (field instanceof HTMLInputElement && ['text', 'search'].includes(field.type) && soundsLikeFinding(nameOf(field)));
 
 const addressOf = (element: Element, name: string) => element.getAttribute(name)?.replace(/^#(?![!/]?\/).*/, '') ?? '';
@@ -61,15 +62,16 @@ const FINDING = /(?<![a-z])(?:filters?|facets?|sort|sorting)(?![a-z])/i;
 const THIS_OR_NEXT = ':is([aria-current=page], [rel=next])';
 const PAGES = `nav *, [role=navigation] *, :has(> ${THIS_OR_NEXT}) > *, :has(> li > ${THIS_OR_NEXT}) > li > *`;
 const DATES = '[role=grid], [class*=calendar i], [class*=datepicker i]';
-/** What a cross closes when it stands in it, and what it removes. */
-const CLOSED = 'dialog, [role=dialog], [role=alertdialog], [role=alert], [role=status], [popover]';
-const ENTRIES = 'li, tr, span > *, [class*=item i], [class*=remove i]';
 const WRITTEN = 'textarea, [contenteditable], input:not([type=hidden], [type=number])';
 /** What is found stands in these, with buttons of its own. */
 const FOUND = 'article, table, img, [class*=card i], [class*=product i], [class*=result i]';
 const NEAR = 4;
 /** A longer one is no name for a part of the page, but a sentence. */
 const LONGEST_TITLE = 25;
+
+/** The next step of a page takes along what was written about somebody. */
+const takesAlong = (button: Element) =>
+  underSameTitle(button, 'input, textarea', 'before').some((field) => tellsOfSomebody(field) && (field as HTMLInputElement).value !== '');
 
 /** Ticks that narrow down a list look like those that change something; only the part that they stand in tells. It vouches for nothing else in it. */
 function isAmongFilters(field: Element): boolean {
@@ -88,38 +90,38 @@ function isAmongFilters(field: Element): boolean {
 function isHarmlessSign(element: Element, name: string, said: string[]): boolean {
   const labels = said.filter((one) => one !== name);
   const beside = element.parentElement === document.body ? null : element.parentElement;
-  if (/^[+−–-]$/.test(name)) {
-    // They count up and down in a field that waits for its form to be sent, and vote, add or remove elsewhere.
-    const field = beside?.querySelector<HTMLInputElement>('input:not([type=hidden])');
-    const counts = field?.form && defaultButton(field.form) && /^\d{1,3}$/.test(field.value);
-    return Boolean(counts) || (labels.length > 0 && labels.every(soundsHarmless));
-  }
+  // Where they don't count, they vote, add or remove.
+  if (/^[+−–-]$/.test(name)) return labels.length > 0 && labels.every(soundsHarmless);
   // Alone beside a place to write in, it does what that place is for: an arrow sends, a lens searches.
-  const field = beside?.querySelector(WRITTEN);
+  const field = name === NAMELESS || !/\p{L}/u.test(name) ? beside?.querySelector(WRITTEN) : null;
   if (field) return isSearchField(field) && beside!.querySelectorAll('button, a, [role=button]').length === 1;
-  if (soundsLikeClosing(name)) return element.closest(`${CLOSED}, ${ENTRIES}`)?.matches(CLOSED) ?? false;
   if (!soundsHarmless(name) || (!/\p{L}/u.test(name) && element.querySelector('svg, img, i'))) return false;
   if (/^\d+$/.test(name) && (element.matches(PAGES) || element.closest(DATES))) return true;
-  return element.hasAttribute('aria-controls') || (labels.every(soundsHarmless) && (labels.length > 0 || !/^\d+$/.test(name)));
+  return labels.every(soundsHarmless) && (labels.length > 0 || !/^\d+$/.test(name));
 }
+
+const SIZE = /^(?:\d{1,3}|\d?X{0,3}[SL]|M)$/;
 
 /** The page would ask whether they are sure. */
 const DOUBTED = '[data-confirm], [data-turbo-confirm], [onclick*="confirm("]';
 
 /** What only shows, chooses or folds, as pages tell those who can't see them. */
 const READING =
-  '[role=tablist] [role=tab], [role=listbox] [role=option], [role=menu] [role=menuitemradio], [role=tree] [role=treeitem], [role=grid] [role=gridcell], [aria-expanded], [popovertarget], [aria-haspopup]:not([aria-haspopup=dialog], [aria-haspopup=false]), [aria-sort]';
+  '[role=tablist] [role=tab], [role=tree] [role=treeitem], [role=grid] [role=gridcell], [aria-expanded], [popovertarget], [aria-haspopup]:not([aria-haspopup=false]), [aria-sort], [aria-sort] *';
 
 const TICKS = 'input[type=checkbox], [role=checkbox], [role=switch], [role=menuitemcheckbox], input[type=radio], [role=radio]';
-/** What is chosen in a row is chosen for what the row tells of. */
-const ROWS = 'td, li, [role=row], [role=listitem]';
+const OPTIONS = '[role=listbox] [role=option], [role=menu] [role=menuitemradio]';
 
-/** Ticks and lists wait for their form to be sent, if it has a button for that. Others take effect at once. */
-function judgeChoice(field: Element, name: string, all: string): Judgement {
-  const form = field.closest('form');
-  if ((form && defaultButton(form)) || isAmongFilters(field)) return { name, asks: 'never' };
+/** Unasked, a choice waits for a button, or only narrows down what is shown. Others take effect at once. */
+function judgeChoice(choice: Element, name: string, all: string): Judgement {
+  const field = choice.matches(OPTIONS) ? listOf(choice) : choice;
+  const isTick = choice.matches(TICKS);
+  // What is chosen in a menu takes effect when it closes.
+  if ((!choice.closest('[role=menu]') && waitsForButton(field)) || isAmongFilters(field)) return { name, asks: 'never' };
   if (soundsFinal(all)) return { name, asks: 'always' };
-  return { name, asks: field.matches(TICKS) || field.closest(ROWS) ? 'once' : 'never' };
+  const completes = field instanceof HTMLInputElement && !isTick && field.value !== '';
+  const finds = !isTick && !field.closest(ROWS) && (soundsLikeFinding(nameOf(field)) || field.closest(DATES) || isAboveTable(field));
+  return { name, asks: completes || finds ? 'never' : 'once' };
 }
 
 /** Unasked, a form says nothing of anybody, and either searches by its name or only opens the address that it makes. */
@@ -143,7 +145,7 @@ export function judgePress(element: Element, option = ''): Judgement {
   const native = receiverOf(element);
   const target = native ?? element.closest(OWN) ?? element;
   const hint = target.getAttribute('title') || target.parentElement?.getAttribute('title') || '';
-  const name = seenName(target) || hint || 'a button without a name';
+  const name = seenName(target) || hint || NAMELESS;
   // What it is called for others may differ from what can be seen on it; either may give it away.
   const said = [name, nameOf(target), hint].filter(Boolean);
   const all = [...said, option].join(' / ');
@@ -159,25 +161,24 @@ export function judgePress(element: Element, option = ''): Judgement {
     if ((hasFile || place) && !soundsFinal(all)) return { name, asks: 'never' };
   }
   if (native && isSubmit(native) && native.form) return judgeForm(native.form, native, name, all);
-  if (target.matches(`select, ${TICKS}`)) return judgeChoice(target, name, all);
+  if (target.matches(`select, ${TICKS}, ${OPTIONS}`)) return judgeChoice(target, name, all);
   const isField =
     native instanceof HTMLTextAreaElement || (native instanceof HTMLInputElement && !['submit', 'button', 'image', 'reset'].includes(native.type));
   if (isField) return { name, asks: 'never' };
   if (native?.tagName === 'SUMMARY') return { name, asks: said.some(linkSoundsFinal) ? 'always' : 'never' };
   // The person sees something else in its place.
   if (!isSeen(target)) return { name: seenName(parentOf(target) ?? target), asks: 'always' };
+  if (isCounter(target) && waitsForButton(target)) return { name, asks: 'never' };
   if (soundsFinal(all)) return { name, asks: 'always' };
   const isSign = !/\p{L}/u.test(shownText(target));
   const isHarmless =
     target.matches(READING) ||
     (target.matches('[aria-pressed]') && isAmongFilters(target)) ||
-    (target.matches(SEARCH) && !target.closest(FOUND)) ||
-    (isSign ? isHarmlessSign(target, name, said) : soundsHarmless(name));
+    (target.matches(SEARCH) && !target.closest(FOUND) && !soundsLikeSaving(name)) ||
+    (SIZE.test(name) && waitsForButton(target)) ||
+    (soundsLikeClosing(name) ? closesOnly(target) : isSign ? isHarmlessSign(target, name, said) : soundsHarmless(name) && !takesAlong(target));
   return { name, asks: isHarmless ? 'never' : 'once' };
 }
-
-export const defaultButton = (form: HTMLFormElement): HTMLButtonElement | HTMLInputElement | undefined =>
-  [...form.elements].find((field): field is HTMLButtonElement | HTMLInputElement => isSubmit(field));
 
 /** Its own text is no name for a place to write in. */
 export const fieldName = (field: HTMLElement): string => (field.isContentEditable ? field.getAttribute('aria-label') : nameOf(field)) || 'what was written';

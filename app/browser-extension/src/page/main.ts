@@ -1,6 +1,7 @@
 /** Runs in a world of its own beside the page's scripts, which can neither see nor call it. */
+import { siteOf } from '../addresses';
 import type { Leave, Step } from '../protocol';
-import { act, Final, unlessAllowed } from './act';
+import { act, Elsewhere, Final, unlessAllowed } from './act';
 import { cover, hasSecrets, uncover } from './cover';
 import { elementOf } from './elements';
 import { judgePress } from './judge';
@@ -37,7 +38,7 @@ export interface PageAnswer {
 const QUIET_MS = 250;
 const LONGEST_MS = 3000;
 
-const siteHere = () => (URL.canParse(self.origin) ? new URL(self.origin).hostname.replace(/^www\./, '') : '');
+const siteHere = () => (URL.canParse(self.origin) ? (siteOf(self.origin) ?? '') : '');
 
 /** Until nothing on the page has changed for a moment. */
 const quiet = () =>
@@ -84,7 +85,7 @@ async function answer(request: PageRequest): Promise<PageAnswer> {
       // Frames too small to hold anything are there to count visitors.
       return { lines: self !== top && (innerWidth < 40 || innerHeight < 40) ? [] : outline(topmost()) };
     case 'step':
-      return { note: act(request.step, request.agreed) };
+      return { note: act(request.step, request) };
   }
 }
 
@@ -92,6 +93,7 @@ async function respond(request: PageRequest): Promise<PageAnswer> {
   try {
     return await answer(request);
   } catch (error) {
+    if (error instanceof Elsewhere) return { site: error.message };
     return error instanceof Final ? { yes: error.message, mayHold: error.mayHold } : { error: (error as Error).message };
   }
 }

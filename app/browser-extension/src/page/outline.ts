@@ -12,6 +12,8 @@ const MOST_OPTIONS = 15;
 /** A row of things side by side with no more text than this is one line. */
 const ROW_TEXT = 240;
 const MOST_LINES = 4000;
+/** As it is drawn on a picture of the card. */
+const CARD_IN_PIECES = /^\d{4}(?: \| \d{4}){3}$/;
 
 function stateOf(element: Element): string {
   const says = (name: string, value = 'true') => element.getAttribute(`aria-${name}`) === value;
@@ -91,12 +93,11 @@ export function outline(root: Element): string[] {
 
   /** A line that has only its sign so far waits for its words. */
   function end(): void {
-    const text = withoutCards(
-      line
-        .replace(/\s+/g, ' ')
-        .replace(/(?:\| )+(?=\|)/g, '')
-        .replace(/^[ |]+|[ |]+$/g, ''),
-    );
+    const said = line
+      .replace(/\s+/g, ' ')
+      .replace(/(?:\| )+(?=\|)/g, '')
+      .replace(/^[ |]+|[ |]+$/g, '');
+    const text = withoutCards(said.replace(CARD_IN_PIECES, (pieces) => withoutCards(pieces.replaceAll(' |', '')).replace(/^\d.*/, pieces)));
     if (inRow > 0) line += ' ';
     else if (/[^\s#|-]/.test(text)) {
       lines.push(text);

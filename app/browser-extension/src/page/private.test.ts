@@ -4,7 +4,7 @@ import { isSecret, watchPasswords } from './private';
 
 const field = (html: string) => {
   document.body.innerHTML = html;
-  return document.querySelector('input:not([type=checkbox]), textarea, [type=checkbox]')!;
+  return document.querySelector('input:not([type=checkbox], [disabled]), textarea, [type=checkbox]')!;
 };
 
 test.each([
@@ -21,6 +21,7 @@ test.each([
   '<input aria-label="Contraseña">',
   '<input aria-label="رمز التحقق">',
   '<input title="비밀번호">',
+  '<div>カード番号</div><div><input value="5555" disabled><input></div>',
 ])('the agent sees nothing of %s', (html) => expect(isSecret(field(html))).toBe(true));
 
 test.each([

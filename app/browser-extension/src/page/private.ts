@@ -38,11 +38,13 @@ export function watchPasswords(page: Document): void {
   page.querySelectorAll('input[type=password]').forEach(remember);
 }
 
-/** The short text that stands before a field without a label. */
+/** The short text that stands before a field without a label, or before a row of them: some numbers are written in pieces. */
 function wordsBefore(field: Element): string {
   for (let at: Element | null = field, steps = 0; at && steps < 3; at = at.parentElement, steps += 1) {
-    const text = at.previousElementSibling?.textContent?.trim() || at.previousSibling?.textContent?.trim();
-    if (text) return text.length <= LONGEST_LABEL ? text : '';
+    for (let before = at.previousSibling; before; before = before.previousSibling) {
+      const text = before.textContent?.trim();
+      if (text) return text.length <= LONGEST_LABEL ? text : '';
+    }
   }
   return '';
 }
@@ -78,10 +80,12 @@ function isCardNumber(digits: string): boolean {
   return /^[2-6]/.test(digits) && sum % 10 === 0;
 }
 
-const DIGITS = /(?<![\d.])\d(?:[ -]?\d){12,18}(?![\d.]*\d)/g;
+/** Also those of Japanese, Arabic and Persian pages. */
+const DIGIT = '0-9０-９٠-٩۰-۹';
+const NUMBER = new RegExp(`(?<![${DIGIT}.])[${DIGIT}](?:[\\p{Zs}\\p{Pd}·]?[${DIGIT}]){12,18}(?![${DIGIT}.]*[${DIGIT}])`, 'gu');
 
 export const withoutCards = (text: string): string =>
-  text.replace(DIGITS, (number) => {
-    const digits = number.replace(/\D/g, '');
+  text.replace(NUMBER, (number) => {
+    const digits = [...number.replace(/[\p{Zs}\p{Pd}·]/gu, '')].map((digit) => digit.charCodeAt(0) % 16).join('');
     return isCardNumber(digits) ? `•••• ${digits.slice(-4)}` : number;
   });

@@ -49,6 +49,7 @@ test.each([
   ['/cart?action=buy&id=3', true],
   ['/logout', true],
   ['/thread/3?csrf_token=a81', true],
+  ['/thread/3?up=1&hash=a81f', true],
   ['/loeschen?id=3', true],
   ['/l%C3%B6schen/3', true],
   ['/supprimer/3', true],
@@ -66,4 +67,5 @@ test('an order to delete is told from a headline about it', () => {
 test('card numbers are cut out of what the agent reads, other long numbers are not', () => {
   expect(withoutCards('Card 4111 1111 1111 1111, order 1234567890123, tel. +49 170 1234567')).toBe('Card •••• 1111, order 1234567890123, tel. +49 170 1234567');
   expect(withoutCards('5555-5555-5555-4444.')).toBe('•••• 4444.');
+  expect(withoutCards('٥٥٥٥ ٥٥٥٥ ٥٥٥٥ ٤٤٤٤, ５５５５\u00a05555\u20095555\u00a04444, １２')).toBe('•••• 4444, •••• 4444, １２');
 });

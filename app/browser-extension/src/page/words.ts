@@ -26,21 +26,21 @@ const CLOSING = 'close|dismiss|fermer|cerrar|fechar|schließen|chiudi|zamknij|ka
 /** What turns pages, folds out, sorts, searches and closes: the whole name, with at most a number. */
 const HARMLESS_WORDS = [
   CLOSING,
-  'next|previous|prev|back|forward|first|last|page|next page|previous page|next month|previous month|go to page|go to next page|go to previous page|next slide|previous slide|today',
+  'next|previous|prev|back|forward|first|last|page|go to page|go to next page|go to previous page',
   'more|less|show more|show less|show all|see all|see more|view all|view more|load more|read more|more results|details|show details|hide details|expand|collapse|expand all|collapse all|menu|open menu|close menu',
-  'search|find|filter|filters|all filters|apply filters?|show filters|hide filters|clear filters?|clear all|show results|show \\d+ results|sort|sort by|grid view|list view|zoom in|zoom out|download|export|print',
-  'suivant|précédent|retour|page suivante|page précédente|mois suivant|mois précédent|plus|voir plus|afficher plus|afficher la suite|voir tout|tout afficher|charger plus|lire la suite|détails|rechercher|chercher|filtrer|filtres|appliquer les filtres|effacer les filtres|trier|trier par|télécharger|exporter',
-  'siguiente|anterior|volver|atrás|página siguiente|página anterior|mes siguiente|mes anterior|más|ver más|mostrar más|ver todo|cargar más|leer más|detalles|buscar|filtrar|filtros|aplicar filtros|borrar filtros|ordenar|ordenar por|descargar|exportar',
-  'próximo|próxima|voltar|próxima página|página anterior|próximo mês|mês anterior|mais|mostrar mais|ver mais|ver tudo|carregar mais|ler mais|detalhes|pesquisar|aplicar filtros|limpar filtros|baixar',
-  'weiter|zurück|nächste|vorherige|nächste seite|vorherige seite|nächster monat|vorheriger monat|mehr|mehr anzeigen|weniger anzeigen|alle anzeigen|mehr laden|weiterlesen|details|suchen|suche|filtern|filter anwenden|filter zurücksetzen|sortieren|sortieren nach|herunterladen|exportieren',
-  'avanti|indietro|successivo|successiva|precedente|pagina successiva|pagina precedente|mese successivo|mese precedente|altro|mostra altro|mostra tutto|vedi tutto|carica altro|carica altri|leggi tutto|dettagli|cerca|filtra|filtri|applica filtri|ordina per|scarica|esporta',
-  'dalej|wstecz|następna|poprzednia|następne|poprzednie|następna strona|poprzednia strona|następny miesiąc|poprzedni miesiąc|więcej|pokaż więcej|pokaż wszystkie|załaduj więcej|czytaj więcej|szczegóły|szukaj|filtruj|filtry|zastosuj filtry|sortuj|pobierz|eksportuj',
-  'sonraki|önceki|geri|ileri|sonraki sayfa|önceki sayfa|sonraki ay|önceki ay|daha fazla|daha fazla göster|tümünü göster|daha fazla yükle|devamını oku|ayrıntılar|ara|filtrele|filtreler|filtreleri uygula|sırala|indir|dışa aktar',
-  'далее|вперёд|вперед|назад|следующая|предыдущая|следующая страница|предыдущая страница|следующий месяц|предыдущий месяц|ещё|еще|показать ещё|показать еще|показать все|загрузить ещё|читать далее|подробнее|поиск|найти|искать|фильтр|фильтры|применить фильтры|сбросить фильтры|сортировать|сортировка|скачать|экспорт',
-  'التالي|السابق|رجوع|الصفحة التالية|الصفحة السابقة|المزيد|عرض المزيد|عرض الكل|تحميل المزيد|اقرأ المزيد|التفاصيل|بحث|تصفية|تطبيق الفلاتر|ترتيب|ترتيب حسب|تنزيل|تصدير',
-  'अगला|पिछला|वापस|अगला पृष्ठ|पिछला पृष्ठ|और|और दिखाएं|सभी देखें|और लोड करें|और पढ़ें|विवरण|खोजें|फ़िल्टर|फ़िल्टर लागू करें|क्रमबद्ध करें|डाउनलोड करें',
-  '次へ|前へ|戻る|次のページ|前のページ|次|前|もっと見る|さらに表示|すべて表示|続きを読む|詳細|検索|絞り込み|絞り込む|フィルター|並べ替え|ダウンロード',
-  '다음|이전|뒤로|다음 페이지|이전 페이지|더보기|더 보기|모두 보기|자세히|검색|필터|필터 적용|정렬|다운로드',
+  'search|find|filter|filters|all filters|apply filters?|show filters|hide filters|clear (?:all )?filters?|reset filters?|show results|show \\d+ results|sort|sort by|grid view|list view|zoom in|zoom out|download|export|print',
+  'suivant|précédent|retour|plus|voir plus|afficher plus|afficher la suite|voir tout|tout afficher|charger plus|lire la suite|détails|rechercher|chercher|filtrer|filtres|appliquer les filtres|effacer les filtres|trier|trier par|télécharger|exporter',
+  'siguiente|anterior|volver|atrás|más|ver más|mostrar más|ver todo|cargar más|leer más|detalles|buscar|filtrar|filtros|aplicar filtros|borrar filtros|ordenar|ordenar por|descargar|exportar',
+  'próximo|próxima|voltar|mais|mostrar mais|ver mais|ver tudo|carregar mais|ler mais|detalhes|pesquisar|aplicar filtros|limpar filtros|baixar',
+  'weiter|zurück|nächste|vorherige|mehr|mehr anzeigen|weniger anzeigen|alle anzeigen|mehr laden|weiterlesen|details|suchen|suche|filtern|filter anwenden|filter zurücksetzen|sortieren|sortieren nach|herunterladen|exportieren',
+  'avanti|indietro|successivo|successiva|precedente|altro|mostra altro|mostra tutto|vedi tutto|carica altro|carica altri|leggi tutto|dettagli|cerca|filtra|filtri|applica filtri|ordina per|scarica|esporta',
+  'dalej|wstecz|następna|poprzednia|następne|poprzednie|więcej|pokaż więcej|pokaż wszystkie|załaduj więcej|czytaj więcej|szczegóły|szukaj|filtruj|filtry|zastosuj filtry|sortuj|pobierz|eksportuj',
+  'sonraki|önceki|geri|ileri|daha fazla|daha fazla göster|tümünü göster|daha fazla yükle|devamını oku|ayrıntılar|ara|filtrele|filtreler|filtreleri uygula|sırala|indir|dışa aktar',
+  'далее|вперёд|вперед|назад|следующая|предыдущая|следующий месяц|предыдущий месяц|ещё|еще|показать ещё|показать еще|показать все|загрузить ещё|читать далее|подробнее|поиск|найти|искать|фильтр|фильтры|применить фильтры|сбросить фильтры|сортировать|сортировка|скачать|экспорт',
+  'التالي|السابق|رجوع|المزيد|عرض المزيد|عرض الكل|تحميل المزيد|اقرأ المزيد|التفاصيل|بحث|تصفية|تطبيق الفلاتر|ترتيب|ترتيب حسب|تنزيل|تصدير',
+  'अगला|पिछला|वापस|और|और दिखाएं|सभी देखें|और लोड करें|और पढ़ें|विवरण|खोजें|फ़िल्टर|फ़िल्टर लागू करें|क्रमबद्ध करें|डाउनलोड करें',
+  '次へ|前へ|戻る|次|前|もっと見る|さらに表示|すべて表示|続きを読む|詳細|検索|絞り込み|絞り込む|フィルター|並べ替え|ダウンロード',
+  '다음|이전|뒤로|더보기|더 보기|모두 보기|자세히|검색|필터|필터 적용|정렬|다운로드',
 ].join('|');
 /** Those that point up and down are votes in a forum. */
 const SIGNS = /^[<>‹›«»←→☰≡…⋯⋮+−–-]+$/u;
@@ -50,20 +50,49 @@ export const isCross = (name: string): boolean => /^[×✕✖✗]$/u.test(name);
 export const soundsLikeClosing = (name: string): boolean => isCross(name) || new RegExp(`^(?:${CLOSING})$`, 'iu').test(name);
 const HARMLESS = new RegExp(`^(?:(?:${HARMLESS_WORDS})(?: ?\\(?\\d{1,5}\\)?)?|\\d{1,4})$`, 'iu');
 
-/** More of the same, whatever that is. */
+/** To another page, picture, month or the like. */
+const TURNING =
+  /^(?:next|previous|prev|nächste[rns]?|vorherige[rns]?|próxim[oa]|następn[aey]|poprzedni[ae]?|sonraki|önceki|следующ\p{L}+|предыдущ\p{L}+|अगला|अगली|पिछला|पिछली|다음|이전) \p{L}+$|^\p{L}+ (?:suivante?|précédente?|siguiente|anterior|seguinte|successiv[oa]|precedente|التالية?|السابقة?)$|^[次前]の\p{L}+$/iu;
+const LANGUAGES = 'en de fr es pt it pl tr ru ar hi ja ko'.split(' ');
+const TODAY = new Set(LANGUAGES.map((language) => new Intl.RelativeTimeFormat(language, { numeric: 'auto' }).format(0, 'day')));
+
+/** More of the same, or a search, whatever for. */
 const MORE =
-  /^(?:(?:load|show|see|view) (?:more|all)|(?:voir|afficher|charger) plus de|(?:ver|mostrar|cargar) más|(?:ver|mostrar|carregar) mais|(?:carica|mostra) altr[eio]|(?:pokaż|załaduj) więcej|показать (?:ещё|еще|все)|загрузить (?:ещё|еще))(?: \p{L}+){1,2}$|^もっと\p{L}+$/iu;
+  /^(?:(?:load|show|see|view) (?:more|all)|(?:voir|afficher|charger) plus de|search|find|rechercher|chercher|buscar|pesquisar|cerca|szukaj|найти|искать|(?:ver|mostrar|cargar) más|(?:ver|mostrar|carregar) mais|(?:carica|mostra) altr[eio]|(?:pokaż|załaduj) więcej|показать (?:ещё|еще|все)|загрузить (?:ещё|еще))(?: \p{L}+){1,2}$|^\p{L}+ suchen$|^もっと\p{L}+$|^\p{L}+を検索$/iu;
 
 export function soundsHarmless(name: string): boolean {
   const said = name
     .replace(/(?<=[\p{L}\p{M}\d)])[\s.:!]*[<>‹›«»←→↑↓▲▼▴▾…+]+$|^[<>‹›«»←→]+(?=\s*[\p{L}\d])/gu, '')
     .replace(/\s+/g, ' ')
+    .replace(/ d['’]/, ' de ')
     .trim();
-  return HARMLESS.test(said) || MORE.test(said) || SIGNS.test(said);
+  return HARMLESS.test(said) || TURNING.test(said) || TODAY.has(said.toLowerCase()) || MORE.test(said) || SIGNS.test(said);
 }
+
+const soundsLikeSearching = (name: string): boolean =>
+  /(?<!\p{L})(?:search|find|rechercher?|chercher|buscar?|pesquisar?|suchen?|suche|durchsuchen|ara|поиск|найти|искать|cerca|szukaj|zoek\p{L}*)(?!\p{L})|بحث|खोज|検索|검색/iu.test(
+    name,
+  );
 
 /** A place to search, filter or sort in, where the page doesn't say so by what it is. */
 export const soundsLikeFinding = (name: string): boolean =>
-  /(?<!\p{L})(?:search|find|filters?|sort(?:ing| by|era|eren|ier\p{L}*|uj|owanie)?|rechercher?|chercher|filtr\p{L}*|trier|buscar?|orden(?:ar|a|ação)|pesquisar?|suchen?|suche|ara|sırala\p{L}*|поиск|найти|искать|фильтр\p{L}*|сортиров\p{L}*|cerca|ordina|szukaj|zoek\p{L}*)(?!\p{L})|بحث|تصفية|ترتيب|खोज|फ़िल्टर|検索|絞り込|並べ替え|검색|필터|정렬/iu.test(
+  soundsLikeSearching(name) ||
+  /(?<!\p{L})(?:filters?|sort(?:ing| by|era|eren|ier\p{L}*|uj|owanie)?|filtr\p{L}*|trier|orden(?:ar|a|ação)|sırala\p{L}*|фильтр\p{L}*|сортиров\p{L}*|ordina)(?!\p{L})|تصفية|ترتيب|फ़िल्टर|絞り込|並べ替え|필터|정렬/iu.test(
     name,
   );
+
+/** Buys, books or puts into the basket what was chosen before. */
+export const soundsLikeBuying = (name: string): boolean =>
+  /(?<!\p{L})(?:add to (?:cart|bag|basket)|buy|order now|book|reserve|ajouter au panier|acheter|commander|réserver|(?:añadir|agregar) al? (?:la )?(?:carrito|cesta|bolsa)|adicionar ao carrinho|comprar|reservar|in den (?:warenkorb|einkaufswagen)|kaufen|bestellen|buchen|reservieren|aggiungi al carrello|acquista|prenota|do koszyka|kup|zamów|zarezerwuj|sepete ekle|satın al|в корзину|купить|заказать|забронировать)(?!\p{L})|أضف إلى|شراء|احجز|कार्ट में|खरीदें|बुक करें|カート|購入|予約|장바구니|구매|예약/iu.test(
+    name,
+  );
+
+/** Searches with what was chosen before, or goes on with it. */
+export const soundsLikeGoingOn = (name: string): boolean =>
+  soundsLikeSearching(name) ||
+  /^(?:apply|continue|appliquer|continuer|aplicar|continuar|übernehmen|anwenden|weiter|applica|continua|zastosuj|dalej|uygula|devam|применить|продолжить|تطبيق|متابعة|लागू करें|जारी रखें|適用|続ける|次へ|적용|계속)(?!\p{L})/iu.test(
+    name,
+  );
+
+export const soundsLikeSaving = (name: string): boolean =>
+  /^(?:save|update|enregistrer|guardar|salvar|speichern|salva|zapisz|kaydet|сохранить|حفظ|सहेजें|保存|저장)(?!\p{L})/iu.test(name);

@@ -1,0 +1,100 @@
+/** What a button or a choice does often shows only by what stands around it. */
+import { isSeen, parentOf, seenName } from './elements';
+import { soundsLikeBuying, soundsLikeGoingOn, soundsLikeSaving } from './words';
+
+const TITLES = 'h1, h2, h3, h4, h5, h6, [role=heading]';
+const BUTTONS = 'button, [role=button], input[type=submit], input[type=button]';
+const TABLES = 'table, [role=table], [role=grid], [aria-sort]';
+/** What is chosen in a row is chosen for what the row tells of. */
+export const ROWS = 'td, li, [role=row], [role=listitem]';
+
+/** What a cross closes when it stands in it, and what it removes. */
+const CLOSED = 'dialog, [role=dialog], [role=alertdialog], [role=alert], [role=status], [popover]';
+const ENTRIES = 'li, tr, span > *, [class*=item i], [class*=remove i]';
+
+const rootOf = (element: Element) => element.getRootNode() as Document | ShadowRoot;
+
+export const isSubmit = (element: Element): element is HTMLButtonElement | HTMLInputElement =>
+  (element instanceof HTMLButtonElement && element.type === 'submit') || (element instanceof HTMLInputElement && ['submit', 'image'].includes(element.type));
+
+export const defaultButton = (form: HTMLFormElement): HTMLButtonElement | HTMLInputElement | undefined =>
+  [...form.elements].find((field): field is HTMLButtonElement | HTMLInputElement => isSubmit(field));
+
+const pieceOf = (element: Element) => element.closest(`dialog, [role=dialog], article, ${ROWS}`) ?? rootOf(element);
+
+/** The part of the page that it belongs to; the whole page is none. */
+function partOf(element: Element): Element | Document | ShadowRoot {
+  const piece = pieceOf(element);
+  if (piece !== document) return piece;
+  let at = element;
+  while (at.parentElement && !at.parentElement.matches('html, body, main, body > *')) at = at.parentElement;
+  return at;
+}
+
+/** What stands on one side of it, up to the next title. */
+export function underSameTitle(element: Element, wanted: string, side: 'before' | 'after', part = pieceOf(element)): Element[] {
+  const place = side === 'after' ? Node.DOCUMENT_POSITION_FOLLOWING : Node.DOCUMENT_POSITION_PRECEDING;
+  const found = [...part.querySelectorAll(`${TITLES}, ${wanted}`)].filter((one) => element.compareDocumentPosition(one) === place && isSeen(one));
+  if (side === 'before') found.reverse();
+  const end = found.findIndex((one) => one.matches(TITLES));
+  return end < 0 ? found : found.slice(0, end);
+}
+
+const LISTS = 'select, [role=listbox], [role=combobox], [aria-haspopup=listbox]';
+const BOXES = 'input[type=checkbox], [role=checkbox]';
+
+/** A choice changes nothing yet while a button is still to take it over: that of its form, or one after it. A switch doesn't wait for any. */
+export function waitsForButton(choice: Element): boolean {
+  const form = choice.closest('form');
+  if (form && defaultButton(form)) return true;
+  if (choice.matches('[role=switch]')) return false;
+  const isBox = choice.matches(BOXES);
+  return underSameTitle(choice, BUTTONS, 'after', partOf(choice)).some((next) => {
+    if (next.closest('form') !== form || next.matches('[aria-haspopup], [aria-expanded]')) return false;
+    const name = seenName(next);
+    // A box beside a button to buy with may put something into the basket by itself, and what has votes can be saved as well.
+    return soundsLikeGoingOn(name) || (isBox ? soundsLikeSaving(name) : soundsLikeBuying(name) || (choice.matches(LISTS) && soundsLikeSaving(name)));
+  });
+}
+
+/** A list narrows down the table below it, unless rows can be ticked there for something to be done with them. */
+export const isAboveTable = (list: Element): boolean => underSameTitle(list, TABLES, 'after').some((table) => !table.querySelector(BOXES));
+
+/** What opened the list in which the option stands: pages often put the list itself elsewhere. */
+export function listOf(option: Element): Element {
+  const list = option.closest('[role=listbox], [role=menu]') ?? option;
+  const opener = [...rootOf(list).querySelectorAll('[aria-controls], [aria-owns]')].find((one) =>
+    `${one.getAttribute('aria-controls')} ${one.getAttribute('aria-owns')}`.split(' ').includes(list.id || ' '),
+  );
+  return opener ?? list;
+}
+
+/** One of two buttons with a small number between them. */
+export function isCounter(button: Element): boolean {
+  const row = [...(button.parentElement?.childNodes ?? [])].filter((one) => one instanceof Element || one.textContent?.trim());
+  const at = row.indexOf(button as HTMLElement);
+  const isNumber = (one: Node | undefined) => /^\s*\d{1,3}\s*$/.test(one instanceof HTMLInputElement ? one.value : (one?.textContent ?? ''));
+  return [1, -1].some((side) => isNumber(row[at + side]) && (row[at + 2 * side] as Element | undefined)?.matches?.(BUTTONS));
+}
+
+/** Without its buttons and its title. */
+function hasWords(part: Element): boolean {
+  const titles = part.closest('[aria-labelledby]')?.getAttribute('aria-labelledby')?.split(/\s+/) ?? [];
+  const isWord = (text: Node): boolean => {
+    const at = text.parentElement!;
+    return !!text.textContent?.trim() && !at.closest(`${TITLES}, ${BUTTONS}, style, script`) && !titles.some((id) => at.closest(`[id="${CSS.escape(id)}"]`));
+  };
+  const texts = document.createTreeWalker(part, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) if (isWord(texts.currentNode)) return true;
+  return false;
+}
+
+/** Whether it closes something that lies above the page. A cross beside words removes what they name. */
+export function closesOnly(button: Element): boolean {
+  const liesAbove = (part: Element) => part.matches(CLOSED) || (getComputedStyle(part).position === 'fixed' && !part.querySelector('main, nav'));
+  for (let at = parentOf(button); at; at = parentOf(at)) {
+    if (liesAbove(at)) return true;
+    if (at.matches(ENTRIES) || (at === button.parentElement && hasWords(at))) return false;
+  }
+  return false;
+}
