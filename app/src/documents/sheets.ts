@@ -46,7 +46,8 @@ function formulaOf(given: string, result?: unknown): CellValue {
 }
 
 export function cellValue(given: unknown): CellValue {
-  if (given === null || given === undefined) return null;
+  // An empty text counts as one, and as an error in a product.
+  if (given === null || given === undefined || given === '') return null;
   if (typeof given === 'string') return given.startsWith('=') && given.length > 1 ? formulaOf(given) : xmlText(given);
   if (typeof given === 'number' || typeof given === 'boolean') return given;
   if (typeof given === 'object') {
@@ -59,7 +60,7 @@ export function cellValue(given: unknown): CellValue {
     }
     if ('value' in given) return cellValue(value);
     // As it stands, also where it looks like a formula.
-    if (typeof text === 'string') return xmlText(text);
+    if (typeof text === 'string') return xmlText(text) || null;
     return xmlText(JSON.stringify(given));
   }
   return String(given);
