@@ -60,7 +60,7 @@ export function shownNumber(value: number, code: string, since1904 = false): str
   try {
     if (value < 0 && ADDED_HOURS.test(code)) {
       // The library counts minutes below zero from the hour before.
-      const [first, below = `-${first}`] = code.split(';');
+      const [first, below = `-${first}`] = code.split(';').filter((part) => !part.includes('@'));
       return format(below, -value);
     }
     if (/^(?:general|@)?$/i.test(code) && Number.isSafeInteger(value)) return String(value); // an article's or account's number, not 4.00638E+12

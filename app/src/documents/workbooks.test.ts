@@ -141,7 +141,7 @@ test.each([
   ['0.00;[Red]0.00', -5, '-5.00'],
   ['0;(0)', -5, '(5)'],
   ['0" H";0" S"', -5, '5 S'],
-  ['[h]:mm', -7.75 / 24, '-7:45'],
+  ['[h]:mm;@', -7.75 / 24, '-7:45'],
   ['[h]:mm;[Red]-[h]:mm', -1.5, '-36:00'],
   ['General', 4_006_381_333_931, '4006381333931'],
 ])('a number in the format %s is shown with its sign and all its digits', (format, value, text) => expect(shownNumber(value, format)).toBe(text));
