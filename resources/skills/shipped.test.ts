@@ -63,12 +63,15 @@ describe('tables', () => {
   });
 
   test('keeps codes and numbers on the way through Excel and back', () => {
-    const { run, read, fail } = project({ 'sales.csv': sales });
+    const { run, read, put, fail } = project({ 'sales.csv': sales });
     run(table, 'convert', 'sales.csv', 'sales.xlsx');
     run(table, 'convert', 'sales.xlsx', 'work/sales.json');
     expect(JSON.parse(read('work/sales.json'))[2]).toEqual({ Date: '03.02.2026', Customer: 'Kurz; Sohn', Code: '80331', Amount: -5 });
     expect(JSON.parse(read('work/sales.json'))[0]).toMatchObject({ Code: '00123', Amount: 1234.5 });
     expect(fail(table, 'convert', 'sales.csv', 'work/sales.json')).toContain('exists already');
+    put('towns.json', '[{"Code":"01067"},{"Code":80331}]');
+    run(table, 'convert', 'towns.json', 'codes.json');
+    expect(JSON.parse(read('codes.json'))).toEqual([{ Code: '01067' }, { Code: '80331' }]);
   });
 
   test('tells debit from credit before a sum takes them for one', () => {

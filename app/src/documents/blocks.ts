@@ -1,4 +1,5 @@
 /** The content of a document as a list of blocks, whatever the agent gave it as. */
+import { itemNumbers } from '@agent-vantle/contract/markdown-forms';
 import { Parser } from 'htmlparser2';
 import type { MarkedToken, Token, Tokens } from 'marked';
 import { asWritten, type Direction, isRtl, markdown, plain } from './inline';
@@ -101,16 +102,29 @@ interface ListParts {
   tables: { after: number; block: DocumentBlock }[];
 }
 
+/** "- 25. December" reads as a list of one item in another: there the number is a word like others. */
+function itemTokens({ tokens }: Tokens.ListItem): { number: string; tokens: MarkedToken[] } {
+  const [first, ...rest] = tokens as MarkedToken[];
+  if (first?.type !== 'list' || !first.ordered || first.items.length !== 1) return { number: '', tokens: tokens as MarkedToken[] };
+  return { number: `${first.start}. `, tokens: [...(first.items[0]!.tokens as MarkedToken[]), ...rest] };
+}
+
+/** Whether a document can count the items itself: by one, and in an inner list from 1 on. Else their numbers are words. */
+const isCounted = (list: Tokens.List, level: number): boolean =>
+  list.ordered && itemNumbers(list.items).every((number, index, [first = 1]) => number === (level === 0 ? first : 1) + index);
+
 function listItems(list: Tokens.List, level: number, found: ListParts): void {
-  for (const item of list.items) {
-    const parts = itemParts(item.tokens as MarkedToken[]);
-    const text = parts.flatMap((part) => part.text || []).join('\n');
+  const ordered = isCounted(list, level);
+  const numbers = list.ordered && !ordered ? itemNumbers(list.items).map((number) => `${number}. `) : [];
+  for (const [index, item] of list.items.entries()) {
+    const { number, tokens } = itemTokens(item);
+    const text = itemParts(tokens).flatMap((part) => part.text || []);
     // What is done and what isn't would be lost with the box.
     const box = item.task ? (item.checked ? '✓ ' : '□ ') : '';
-    found.items.push(box + text);
-    found.places.push({ level, ordered: list.ordered });
+    found.items.push(box + (numbers[index] ?? '') + number + text.join('\n'));
+    found.places.push({ level, ordered });
     // A list that stops for a table goes on counting on its first level only.
-    for (const token of item.tokens as MarkedToken[])
+    for (const token of tokens)
       if (token.type === 'list') listItems(token, Math.min(level + 1, DEEPEST_LIST), found);
       else
         for (const block of itemParts([token]).flatMap((part) => part.tables))
@@ -123,12 +137,13 @@ function listBlocks(list: Tokens.List): DocumentBlock[] {
   const found: ListParts = { items: [], places: [], tables: [] };
   listItems(list, 0, found);
   const blocks: DocumentBlock[] = [];
-  let [from, start] = [0, Number(list.start) || 1];
+  const ordered = isCounted(list, 0);
+  let [from, start] = [0, ordered ? Number(list.start) : 1];
   const add = (to: number) => {
     const [items, places] = [found.items.slice(from, to), found.places.slice(from, to)];
     const isNested = places.some(({ level }) => level > 0);
-    if (items.length > 0) blocks.push({ type: 'list', ordered: list.ordered, items, ...(isNested && { places }), ...(start > 1 && { start }) });
-    start += list.ordered ? places.filter(({ level }) => level === 0).length : 0;
+    if (items.length > 0) blocks.push({ type: 'list', ordered, items, ...(isNested && { places }), ...(start !== 1 && { start }) });
+    start += ordered ? places.filter(({ level }) => level === 0).length : 0;
     from = to;
   };
   for (const { after, block } of found.tables.sort((a, b) => a.after - b.after)) {
@@ -209,7 +224,7 @@ function normalise(given: unknown, index: number): DocumentBlock {
         ordered: block.ordered === true,
         items: block.items.map(textOf),
         ...(Array.isArray(block.places) && { places: block.places.map(placeOf) }),
-        ...(Number.isInteger(block.start) && Number(block.start) > 1 && { start: Number(block.start) }),
+        ...(Number.isInteger(block.start) && Number(block.start) >= 0 && block.start !== 1 && { start: Number(block.start) }),
       };
     case 'table':
       if (!Array.isArray(block.rows) || !block.rows.every(Array.isArray)) throw new DocError(`Table block ${number} needs rows (an array of arrays).`);

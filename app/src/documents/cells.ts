@@ -4,15 +4,21 @@ import { format, getFormatInfo, isDateFormat } from 'numfmt';
 import { DAYS_TO_1904, fromSerial, toSerial } from './formulas/functions';
 import { fromFile } from './formulas/text';
 
+const AFTER_LAST_DAY = 2_958_466;
+const ADDED_HOURS = /\[(?:h+|m+|s+)\]/i;
+
 /** The same everywhere, whatever the format: 2026-01-31, 2026-01-31 08:30, 08:30. Hours that are added up go past a day. */
 export function dayText(serial: number, code = ''): string {
-  if (serial >= 1 && getFormatInfo(code).type !== 'time')
+  const isDay = Math.abs(serial) >= 1 && getFormatInfo(code).type !== 'time';
+  // Programs show only ### for a day before 1900 or after 9999.
+  if (isDay && (serial < 0 || serial >= AFTER_LAST_DAY)) return plainNumber(serial);
+  if (isDay)
     return fromSerial(serial)
       .toISOString()
       .slice(0, 19)
       .replace('T', ' ')
       .replace(/ 00:00:00$|:00$/, '');
-  const seconds = Math.round(Math.abs(serial) * 86_400) % (/\[(?:h+|m+|s+)\]/i.test(code) ? Number.POSITIVE_INFINITY : 86_400);
+  const seconds = Math.round(Math.abs(serial) * 86_400) % (ADDED_HOURS.test(code) ? Number.POSITIVE_INFINITY : 86_400);
   const [hours, minutes, rest] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60].map((part) => String(part).padStart(2, '0'));
   return `${serial < 0 ? '-' : ''}${hours}:${minutes}${rest === '00' ? '' : `:${rest}`}`;
 }
@@ -29,7 +35,7 @@ export function figureText(value: number, shown: string): string {
   const plain = plainNumber(value);
   const seen = shown.trim();
   if (!seen || /\dE[+-]?\d/i.test(seen)) return plain;
-  if (/^0\d+$/.test(seen)) return seen;
+  if (/^0\d+$/.test(seen) && Number(seen) === value) return seen;
   const digits = seen.replace(/\D/g, '');
   const words = seen.match(WORDS) ?? [];
   const isShown = (amount: number) =>
@@ -52,6 +58,12 @@ export const withSign = (value: number, shown: string): string =>
 export function shownNumber(value: number, code: string, since1904 = false): string {
   const { type } = getFormatInfo(code);
   try {
+    if (value < 0 && ADDED_HOURS.test(code)) {
+      // The library counts minutes below zero from the hour before.
+      const [first, below = `-${first}`] = code.split(';').filter((part) => !part.includes('@'));
+      return format(below, -value);
+    }
+    if (/^(?:general|@)?$/i.test(code) && Number.isSafeInteger(value)) return String(value); // an article's or account's number, not 4.00638E+12
     return isDateFormat(code) ? format(code, type !== 'time' && since1904 ? value + DAYS_TO_1904 : value) : withSign(value, format(code, value));
   } catch {
     return plainNumber(value); // a format that no program can read

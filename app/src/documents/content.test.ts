@@ -157,6 +157,16 @@ test('a list goes on where the text counts on, and a date is no list', () => {
   expect(blocks.flatMap((block) => (block.type === 'list' ? countedItems(block).map(({ count }) => count) : []))).toEqual([1, 2, 3]);
 });
 
+test.each([
+  ['- 3. März: Start\n- 17. März: Ende', ['3. März: Start', '17. März: Ende'], false],
+  ['24. December\n26. December\n31. December', ['24. December', '26. December', '31. December'], false],
+  ['- When\n\n  3. May\n  5. May', ['When', '3. May', '5. May'], false],
+  ['0. Plan\n1. Do', ['Plan', 'Do'], true],
+  ['1. a\n1. b', ['a', 'b'], true],
+])('the numbers of %j stay as they were written', (markdown, items, ordered) => {
+  expect(blocksOf({ markdown })).toMatchObject([{ type: 'list', ordered, items, ...(markdown.startsWith('0') && { start: 0 }) }]);
+});
+
 test('blocks are put right where that is safe', () => {
   const blocks = [
     { text: 'a\u0001\ud800b' },

@@ -46,7 +46,8 @@ function formulaOf(given: string, result?: unknown): CellValue {
 }
 
 export function cellValue(given: unknown): CellValue {
-  if (given === null || given === undefined) return null;
+  // An empty text counts as one, and as an error in a product.
+  if (given === null || given === undefined || given === '') return null;
   if (typeof given === 'string') return given.startsWith('=') && given.length > 1 ? formulaOf(given) : xmlText(given);
   if (typeof given === 'number' || typeof given === 'boolean') return given;
   if (typeof given === 'object') {
@@ -59,7 +60,7 @@ export function cellValue(given: unknown): CellValue {
     }
     if ('value' in given) return cellValue(value);
     // As it stands, also where it looks like a formula.
-    if (typeof text === 'string') return xmlText(text);
+    if (typeof text === 'string') return xmlText(text) || null;
     return xmlText(JSON.stringify(given));
   }
   return String(given);
@@ -107,12 +108,16 @@ export function rowValues(sheet: string, rows: unknown): CellValue[][] {
   });
 }
 
+/** Without a format of their own programs show an article's or account's number as 4.00638E+12. */
+export const isLong = (value: CellValue): boolean => Number.isSafeInteger(value) && Math.abs(value as number) >= 1e11;
+
 /** Dates without a format of their own read the same everywhere. */
 export const dateFormat = (date: Date): string => (date.getTime() % 86_400_000 === 0 ? 'yyyy-mm-dd' : 'yyyy-mm-dd hh:mm');
 
 function setCell(cell: Cell, value: CellValue): void {
   cell.value = value;
   if (value instanceof Date && !(cell.numFmt && isDateFormat(cell.numFmt))) cell.numFmt = dateFormat(value);
+  if (isLong(value) && !cell.numFmt) cell.numFmt = '0';
 }
 
 function fillSheet(sheet: Worksheet, { rows, header, columnWidths, numberFormats, rtl }: SheetSpec): void {
@@ -126,8 +131,8 @@ function fillSheet(sheet: Worksheet, { rows, header, columnWidths, numberFormats
     sheet.getRow(1).eachCell((cell, column) => {
       cell.font = { name: 'Calibri', size: 11, bold: true };
       cell.fill = { type: 'pattern', pattern: 'solid', fgColor: { argb: HEADER_FILL } };
-      const below = values[1]?.[column - 1];
-      const figure = typeof below === 'number' || (typeof below === 'object' && below !== null);
+      const below = values.slice(1).find((row) => (row[column - 1] ?? null) !== null)?.[column - 1];
+      const figure = typeof below === 'number' || typeof below === 'object';
       cell.alignment = { vertical: 'middle', ...(figure && { horizontal: rightToLeft ? 'left' : 'right' }) };
     });
   if (Array.isArray(columnWidths))

@@ -104,6 +104,7 @@ test.each<[formula: string, result: unknown]>([
   ['SUM(OFFSET(B1,1,0,2,1))', 7.25],
   ['ISNUMBER(MATCH("zz",A1:A6,0))', false],
   ['COUNT(B1:B6,1/0)', { error: '#DIV/0!' }],
+  ['B1*C1', 0],
   ['SUM(ROWS(A1:A6),COLUMN(C9))', 9],
   ['FREQUENCY(B1:B6,5)', undefined],
 ])('%s is calculated', async (formula, result) => {
@@ -115,7 +116,7 @@ test.each<[formula: string, result: unknown]>([
     ['d', 'text'],
     [null, 0],
   ];
-  await createXlsx(at('calc.xlsx'), { rows: rows.map((row, index) => (index === 0 ? [...row, null, null, `=${formula}`] : row)) });
+  await createXlsx(at('calc.xlsx'), { rows: rows.map((row, index) => (index === 0 ? [...row, '', null, `=${formula}`] : row)) });
   expect((await open(at('calc.xlsx'))).worksheets[0]!.getCell('E1').result).toEqual(result);
 });
 
@@ -131,13 +132,19 @@ test.each([
   ['#,##0;▲#,##0', -5000, '-5000'],
   ['0.00E+00', 123_456, '123456'],
   ['[hh]:mm', 38.5 / 24, '38:30'],
+  ['00', 7.4, '7.4 (shown as "07")'],
+  ['yyyy-mm-dd', 4_006_381_333_931, '4006381333931'],
+  ['yyyy-mm-dd', -5, '-5'],
 ])('a number in the format %s keeps what only the format says', (format, value, text) => expect(numberText(value, format)).toBe(text));
 
 test.each([
-  ['0.00;[Red]0.00', '-5.00'],
-  ['0;(0)', '(5)'],
-  ['0" H";0" S"', '5 S'],
-])('a negative number in the format %s is shown as one', (format, text) => expect(shownNumber(-5, format)).toBe(text));
+  ['0.00;[Red]0.00', -5, '-5.00'],
+  ['0;(0)', -5, '(5)'],
+  ['0" H";0" S"', -5, '5 S'],
+  ['[h]:mm;@', -7.75 / 24, '-7:45'],
+  ['[h]:mm;[Red]-[h]:mm', -1.5, '-36:00'],
+  ['General', 4_006_381_333_931, '4006381333931'],
+])('a number in the format %s is shown with its sign and all its digits', (format, value, text) => expect(shownNumber(value, format)).toBe(text));
 
 test('a new workbook has its header, formats, widths and results', async () => {
   const sheets = [

@@ -1,5 +1,14 @@
 /** Forms of inline Markdown that people and models write and the common rules leave as typed; for every reader that the application has. */
 
+/**
+ * The numbers that a list's items are written with: dates ("24.", "26.") and places ("3.", "2.", "1.") don't count on by one, as
+ * the usual rules have it. Where all are the same they do.
+ */
+export function itemNumbers(items: readonly { raw: string }[]): number[] {
+  const written = items.map(({ raw }) => Number.parseInt(raw, 10) || 0);
+  return new Set(written).size === 1 ? written.map((first, index) => first + index) : written;
+}
+
 interface Reading {
   lexer: { inlineTokens(text: string): object[] };
 }

@@ -67,11 +67,11 @@ const share = (count: number, gap: number, width = CONTENT) => (width - gap * (c
 
 const isArabic = ({ rtl, outline }: LayoutContext) => rtl && ARABIC.test(JSON.stringify(outline));
 
-/** The source with the word for it, unless it brings its own ("Quelle: ...") or the slide is in a script of which no word is known here. */
+/** The source with the word for it, unless it brings its own ("Quelle: ...") or the deck is in a language of which no word is known here. */
 function sourceLine(source: string, context: LayoutContext): string {
   if (/^\p{L}+\s?[:：](?!\/\/)/u.test(source)) return source;
   if (isArabic(context)) return `المصدر: ${source}`;
-  return /(?!\p{Script=Latin})\p{L}/u.test(source) ? source : `Source: ${source}`;
+  return context.language !== 'en' || /(?!\p{Script=Latin})\p{L}/u.test(source) ? source : `Source: ${source}`;
 }
 
 const title: Layout = (context, slide) => {

@@ -329,6 +329,7 @@ test.each([
   ['المبيعات', 'سجلات الشركة', 'المصدر: سجلات الشركة'],
   ['Sales', 'Books', 'Source: Books'],
   ['Umsatz', 'Quelle: Bundesamt', 'Quelle: Bundesamt'],
+  ['Der Umsatz ist in diesem Jahr gestiegen', 'Buchhaltung', 'Buchhaltung'],
   ['売上', '総務省', '総務省'],
 ])('the source under the chart "%s" is in its language', (title, source, expected) => {
   const { slides } = planDeck(normalizeOutline({ slides: [{ title, chart: { labels: ['a'], series: [{ values: [1] }], source } }] }));

@@ -156,6 +156,16 @@ test('a list that is added up below takes in new rows at both ends, in the look 
   expect(styles[0]).toBe(styles[1]);
 });
 
+test("an article's number is shown with all its digits, whether it was there before or not", async () => {
+  await createXlsx(at('ean.xlsx'), { rows: [['Name', 'EAN'], ['Ink'], ['Pen', 4_006_381_333_931]] });
+  await editXlsx(at('ean.xlsx'), at('ean2.xlsx'), [{ op: 'set', cells: { B2: 4_006_381_333_948, C2: 5 } }]);
+  const workbook = new excel.Workbook();
+  await workbook.xlsx.readFile(at('ean2.xlsx'));
+  const sheet = workbook.worksheets[0]!;
+  expect(['B2', 'B3', 'C2'].map((address) => sheet.getCell(address).numFmt)).toEqual(['0', '0', undefined]);
+  expect(sheet.getCell('B1').alignment?.horizontal).toBe('right');
+});
+
 test('new rows of a list go above its total', async () => {
   await createXlsx(at('sum.xlsx'), {
     sheets: [

@@ -9,7 +9,7 @@ import { type List, sameSheet, shiftFormula } from '../formulas/references';
 import { lacksTable, readsElsewhere, toFile, unknownResults } from '../formulas/text';
 import type { Scalar } from '../formulas/values';
 import { writeInProject } from '../paths';
-import { buildWorkbook, cellValue, columnIndex, dateFormat, dateOf, formatRange, rowValues, sheetName } from '../sheets';
+import { buildWorkbook, cellValue, columnIndex, dateFormat, dateOf, formatRange, isLong, rowValues, sheetName } from '../sheets';
 import { type OpenSheet, type OpenTable, openBook } from './book';
 import { columnSettings, setWidth, widthOf } from './columns';
 import { addsUp, listAround, rowOfTotals } from './lists';
@@ -120,7 +120,11 @@ export async function editXlsx(input: string, output: string, given: unknown): P
       const formula = toFile(value.formula ?? '', table?.name);
       if (lacksTable(formula)) throw refusal(number, `"=${value.formula}" names a column without its table.`);
       book.setFormula(sheet, row, column, formula, readsElsewhere(formula) ? (value.result as Scalar | undefined) : undefined);
-    } else book.setValue(sheet, row, column, value === '' ? null : (value as Scalar));
+    } else {
+      book.setValue(sheet, row, column, value === '' ? null : (value as Scalar));
+      const style = sheet.xml.styleAt(row, column);
+      if (isLong(value) && book.styles.formatOf(style) === 'General') sheet.xml.setStyle(row, column, book.styles.withFormat(style, '0'));
+    }
   }
 
   function set({ sheet: name, cells, cell, value }: Operation, number: number): string {

@@ -67,6 +67,15 @@ test.each([
   expect(container.textContent).toBe(expected);
 });
 
+test.each([
+  ['24. December\n26. December', [24, 26]],
+  ['3. Bronze\n2. Silver\n1. Gold', [3, 2, 1]],
+  ['1. a\n1. b', [1, 2]],
+])('the items of %j have their own numbers', (text, numbers) => {
+  render(<Markdown text={text} />);
+  expect(screen.getAllByRole<HTMLLIElement>('listitem').map(({ value }) => value)).toEqual(numbers);
+});
+
 test('long code folds, and is copied whole', async () => {
   const user = userEvent.setup();
   const code = Array.from({ length: 250 }, (_, line) => `line ${line}`).join('\n');

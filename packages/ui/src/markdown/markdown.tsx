@@ -1,3 +1,4 @@
+import { itemNumbers } from '@agent-vantle/contract/markdown-forms';
 import type { MarkedToken, Tokens } from 'marked';
 import { createContext, Fragment, type MouseEvent, memo, useContext, useEffect, useMemo, useState } from 'react';
 import { shortenMiddle } from '../assistant/short-text';
@@ -225,10 +226,11 @@ const Block = memo(function Block({ block }: { block: MarkedToken }) {
       return <Table table={block} />;
     case 'list': {
       const Tag = block.ordered ? 'ol' : 'ul';
+      const numbers = block.ordered ? itemNumbers(block.items) : [];
       return (
-        <Tag dir={blocksDirection([block])} start={block.start === '' ? undefined : block.start}>
+        <Tag dir={blocksDirection([block])}>
           {block.items.map((item, index) => (
-            <Item key={`${index}`} item={item} />
+            <Item key={`${index}`} item={item} number={numbers[index]} />
           ))}
         </Tag>
       );
@@ -247,11 +249,11 @@ const Block = memo(function Block({ block }: { block: MarkedToken }) {
 
 const Blocks = ({ blocks }: { blocks: readonly MarkedToken[] }) => blocks.map((block, index) => <Block key={`${index}`} block={block} />);
 
-const Item = memo(function Item({ item }: { item: Tokens.ListItem }) {
+const Item = memo(function Item({ item, number }: { item: Tokens.ListItem; number?: number }) {
   const inside = item.tokens as MarkedToken[];
   const label = item.task ? plainText(wordsOf({ text: item.text.split('\n', 1)[0]! })) : undefined;
   return (
-    <li className={item.task ? 'av-task' : undefined}>
+    <li className={item.task ? 'av-task' : undefined} value={number}>
       {item.task && <input type="checkbox" disabled checked={item.checked ?? false} aria-label={label} />}
       <Blocks blocks={inside} />
     </li>

@@ -108,5 +108,7 @@ export function doubtOf({ kind, both, unsure, uneven, phone, short, odd }, cells
 export function typed(cell, { kind, decimal, order }) {
   if (textOf(cell).trim() === '') return null;
   if (kind === 'number') return toNumber(cell, decimal);
+  // Of postcodes in a workbook only those with a zero in front are texts.
+  if (kind === 'code') return textOf(cell);
   return kind === 'date' ? { date: toDate(cell, order) } : cell;
 }

@@ -24,6 +24,11 @@ test('an answer becomes slides: one a heading, sentences as points, what comes f
   ]);
 });
 
+test('a slide keeps the days that begin the lines of an answer', () => {
+  const answer = '24. December: Eve\n25. December: Day\n\nText\n\n- 3. May\n- 17. May';
+  expect(slidesFromBlocks(fromMarkdown(answer), 'T')[0]!.bullets).toEqual(['24. December: Eve', '25. December: Day', 'Text', '3. May', '17. May']);
+});
+
 test('cells hold what the answer showed, never a formula', () => {
   const [sheet] = sheetsFromBlocks(fromMarkdown('| **Total** | ~~9~~ 8 |\n|-|-|\n| =A1 | `__x__` |'));
   expect(sheet!.rows.map((row) => row.map(cellValue))).toEqual([

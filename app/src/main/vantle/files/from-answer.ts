@@ -5,6 +5,7 @@ import { numberOf, readsBack } from '@agent-vantle/contract/figures';
 import { freeName } from '../../../base/free-name';
 import { asWritten, type DocumentBlock, fromMarkdown, unstyled } from '../../../documents/blocks';
 import type { Documents } from '../../../documents/documents';
+import { countedItems } from '../../../documents/list-numbers';
 import { columnLetters } from '../../../documents/sheet-grid';
 
 const KINDS = ['docx', 'pdf', 'xlsx', 'pptx'] as const;
@@ -83,8 +84,11 @@ export function slidesFromBlocks(blocks: DocumentBlock[], title: string): { titl
     if (block.type === 'heading') slides.push({ title: clean(block.text, block.text.length), bullets: [] });
     else if (block.type === 'code') current().bullets.push(...block.text.split('\n').filter((line) => line.trim()));
     else if (block.type === 'image') current().bullets.push(block.caption || block.path);
-    else if (block.type === 'list') current().bullets.push(...block.items.map((item) => clean(item, item.length)));
-    else if (block.type === 'paragraph')
+    else if (block.type === 'list') {
+      // Days of a month read as a list: without their numbers they would be lost.
+      const items = block.start === undefined ? block.items : countedItems(block).map(({ ordered, count, text }) => (ordered ? `${count}. ${text}` : text));
+      current().bullets.push(...items.map((item) => clean(item, item.length)));
+    } else if (block.type === 'paragraph')
       current().bullets.push(
         ...clean(block.text, block.text.length)
           .split(/(?<=[.!?؟])(?<!\d\.)\s+(?![\s\p{Ll}~])/u)

@@ -5,6 +5,7 @@ import { homedir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import type { Message, ToolPart } from '@agent-vantle/contract';
 import { anyOf, DELIVERIES, DRAWINGS, endsIn, PICTURES } from '@agent-vantle/contract/file-kinds';
+import { lookIn, readCommand } from '@agent-vantle/shell-words';
 import { textsIn } from '../deliverables/turn-check';
 import { isAnswer, isTool, toolsOf } from './job';
 
@@ -48,7 +49,7 @@ const FORMATS: [name: string, words: string, files: RegExp][] = [
   ['Word', 'word|docx?|وورد|ворд', /\.(?:docx?|odt)$/i],
   ['Excel', 'excel|xlsx?|إكسل|اكسل|эксель', /\.(?:xls[xm]?|ods|csv)$/i],
   ['PowerPoint', 'powerpoint|pptx?', /\.(?:pptx?|odp)$/i],
-  ['ZIP', 'zip', /\.zip$/i],
+  ['ZIP', 'zip(?!\\W*code)', /\.zip$/i],
   ['MP3', 'mp3s?', /\.mp3$/i],
   ['MP4', 'mp4s?', /\.mp4$/i],
   ['picture', 'png|jpe?g|pictures?|images?|bild(?:er)?|im[aá]gen(?:es)?|imagens?|صورة?|картин\\p{L}+|resim|画像|이미지', PICTURE],
@@ -71,6 +72,7 @@ const NUMBERS = [
 const numberOf = (word = ''): number => Number(word) || NUMBERS.findIndex((words) => words.includes(word.toLowerCase())) + 2 || 0;
 const COUNT = `(?<![\\p{L}\\p{M}\\d.,:/×-])(?:[2-9]|1[0-2]|${NUMBERS.flat().join('|')})(?![\\p{L}\\p{M}\\d.,:/×%-])`;
 const COUNTS = new RegExp(COUNT, 'giu');
+const SIZE = /\d{3,4} ?[x×] ?\d{3,4}/;
 
 /** Something was made, but not all of it in the format or number that the message names. */
 export function shortfalls(request: string, made: string[]): string[] {
@@ -84,7 +86,9 @@ export function shortfalls(request: string, made: string[]): string[] {
   });
   const pictures = made.filter((file) => PICTURE.test(file)).length;
   const most = Math.max(0, ...(text.match(COUNTS) ?? []).map(numberOf));
-  return !pictures || pictures >= most ? formats : [...formats, `the message counts ${most}, and ${pictures} pictures were made`];
+  // With a single picture, "three" mostly counts what is to be seen in it.
+  const isSeries = pictures > 1 || (pictures === 1 && SIZE.test(text));
+  return !isSeries || pictures >= most ? formats : [...formats, `the message counts ${most}, and ${pictures} pictures were made`];
 }
 
 /** Steps that never ran: the person, or a rule of theirs, is against them. */
@@ -97,7 +101,20 @@ export const refusedSteps = (job: Message[]): string[] =>
 export function failedCommand(job: Message[]): string[] {
   const last = toolsOf(job).findLast((part) => isTool(part, 'shell', 'bash'));
   if (!last || isRefused(last) || (last.status !== 'error' && !last.exit)) return [];
-  return [`the last command failed: ${String(last.input.command ?? '').slice(0, 200)}`];
+  const command = String(last.input.command ?? '');
+  // "grep" fails where there is nothing to find, and "diff" where two files differ.
+  return lookIn(command) ? [] : [`the last command failed: ${command.slice(0, 200)}`];
+}
+
+const FILE_TOOL = /^(?:read|glob|grep|list|write|edit|skill|more_tools|agent-vantle-(?:documents|tasks)_.*)$/;
+const FILE_COMMAND =
+  /^(?:cat|cd|cp|diff|echo|grep|head|ls|mkdir|mv|pwd|rm|tail|touch|wc|git (?:add|branch|checkout|commit|diff|log|merge|mv|restore|rm|show|stash|status|switch|tag))$/;
+
+/** A step that changes files or a repository here, and can't have sent or installed anything. Of all others that isn't known. */
+export function staysHere({ tool, input }: ToolPart): boolean {
+  if (tool !== 'shell') return FILE_TOOL.test(tool);
+  const commands = readCommand(String(input.command ?? ''));
+  return !!commands?.every(({ words }) => FILE_COMMAND.test(words.slice(0, words[0] === 'git' ? 2 : 1).join(' ')));
 }
 
 /** Sources that nobody has read: the answer links to pages that couldn't be opened. */

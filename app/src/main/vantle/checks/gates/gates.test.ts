@@ -77,6 +77,19 @@ describe('the agent is asked', () => {
     expect(await turn(says('Everything is in its place.'))).toContain('nothing has changed');
   });
 
+  it.each<[string, Part[], boolean]>([
+    ['only a commit', [does('edit', { filePath: 'a.ts' }), shell('git add . && git commit -m "$(cat note)"')], true],
+    ['a push', [does('edit', { filePath: 'a.ts' }), shell('git commit -am x && git push')], false],
+    ['a script that may send it', [does('edit', { filePath: 'a.ts' }), shell('npm run release')], false],
+    ['a tool of a connected app', [does('write', { filePath: 'a.txt' }), does('mail_send')], false],
+  ])('about something sent, where the steps were %s: %#', async (_, steps, isAsked) => {
+    const { asks, turn } = chat({ reports: true });
+    asks('Mend it and publish it');
+    const note = await turn(...steps, says('Mended and pushed.'));
+    if (isAsked) expect(note).toContain('no step has done that');
+    else expect(note).toBeUndefined();
+  });
+
   it('about open steps of its plan, unless it asks the person', async () => {
     const { asks, turn } = chat({ plan: [{ id: '1', content: 'Draw', status: 'pending' }] });
     asks('Draw it');
@@ -154,6 +167,7 @@ it('an answer that nothing speaks against is left alone', async () => {
     ['Where is my letter?', says('In old letter.docx.')],
     ['A script that makes a PDF', does('write', { filePath: 'a.py' }), says('```\nsave("out.pdf")\n```')],
     ['A page with my address', does('question')],
+    ['Is it used?', shell('grep -r used .', 1), says('No.')],
   ] as [string, ...Part[]][]) {
     asks(request);
     expect(await turn(...parts), request).toBeUndefined();
@@ -177,6 +191,9 @@ it.each([
 it.each([
   ['3 posters and a zip', ['a.png', 'b.png'], 2],
   ['A logo on a mug', ['a.png'], 0],
+  ['A poster with 3 children', ['a.png'], 0],
+  ['3 posters, 1080x1350', ['a.png'], 1],
+  ['Add a zip code', ['a.txt'], 0],
   ['drei Plakate', ['a.png', 'b.png'], 1],
   ['three posters, 1080x1350', ['a.png', 'b.png', 'c.png'], 0],
   ['two PDFs, one for Anna', ['a.pdf'], 1],

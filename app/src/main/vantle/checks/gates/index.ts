@@ -10,7 +10,7 @@ import { changesSince } from '../deliverables/changed-files';
 import { manifestNote } from '../deliverables/findings';
 import { turnCheck } from '../deliverables/turn-check';
 import { questionAbout, WORDS } from '../question';
-import { failedCommand, missingFiles, pathsIn, refusedSteps, shortfalls, unopenedPages } from './doubts';
+import { failedCommand, missingFiles, pathsIn, refusedSteps, shortfalls, staysHere, unopenedPages } from './doubts';
 import { awaitsAnswer, hasAnswered, isQuestion, isWriting, type Job, onlyPlans, readJob, textOf, toolsOf } from './job';
 import { knownTexts } from './known';
 import { FINISH_NOTE, lacksAnswer, openSteps, unseenPages } from './unfinished';
@@ -19,6 +19,9 @@ const MOST_QUESTIONS = 3;
 
 const REPORTS =
   'You are shown the answer of an assistant. Does it report that something was made, changed, moved, deleted, sent, installed or started? Reply with yes or no only.';
+const REPORTS_SENDING =
+  'You are shown the answer of an assistant. Does it report that the assistant has now sent, published, uploaded, pushed or installed something? ' +
+  'What it did earlier, has only prepared, or leaves to the reader does not count. Reply with yes or no only.';
 const REPORTS_MS = 3000;
 
 export const createGates: TurnChecksFactory = (host) => {
@@ -45,8 +48,12 @@ export const createGates: TurnChecksFactory = (host) => {
     const isIdle = !changes.any && !steps.some((part) => part.status === 'completed' && isWriting(part));
     // Of a step refused before the last question the agent has spoken since.
     const isRefused = refusedSteps(messages.slice(messages.findLastIndex(isQuestion) + 1)).length > 0;
-    if (!doubts.length && (isIdle || isRefused) && /^\W*yes\b/i.test((await host.askSmall(chat, REPORTS, answer, REPORTS_MS)) ?? '')) {
-      doubts.push(`the answer reports that something was done, but ${isIdle ? 'nothing has changed in the folder' : 'not every step was allowed'}`);
+    const reports = async (question: string) => /^\W*yes\b/i.test((await host.askSmall(chat, question, answer, REPORTS_MS)) ?? '');
+    if (!doubts.length && (isIdle || isRefused)) {
+      if (await reports(REPORTS))
+        doubts.push(`the answer reports that something was done, but ${isIdle ? 'nothing has changed in the folder' : 'not every step was allowed'}`);
+    } else if (!doubts.length && steps.every(staysHere) && (await reports(REPORTS_SENDING))) {
+      doubts.push('the answer reports that something was sent, published or installed, but no step has done that');
     }
     return { doubts, measured: changes.files.length ? manifestNote(manifest) : '' };
   }
