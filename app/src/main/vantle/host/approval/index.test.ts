@@ -56,7 +56,9 @@ it('asks once for a command that needs a folder outside, and again for what can 
   const reading = { places: ['/other'], uses: ['read'] };
   expect(ask('look', 'external_directory', look, reading)).toBe(true);
   await approvals.reply('chat', 'external_directory-look', 'once');
-  expect([ask('look', 'shell', look), ask('again', 'external_directory', look, reading), ask('again', 'shell', look)]).toEqual([false, false, false]);
+  expect(ask('look', 'shell', look)).toBe(false);
+  // The place stays open to the same words. What runs there may have changed.
+  expect([ask('again', 'external_directory', look, reading), ask('again', 'shell', look)]).toEqual([false, true]);
   // Another call may have the same number.
   expect(ask('c0', 'shell', 'touch b')).toBe(true);
 });

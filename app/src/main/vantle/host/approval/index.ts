@@ -229,9 +229,6 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       const shown = { ...event, data: { ...withStep(event.data), ...(chat && { sessionId: chat }) } };
       const decided = chat ? decide(chat, event.data) : null;
       if (!chat || !decided) return shown;
-      // The same look again: the command itself needs no second yes either.
-      const call = event.data.action === 'external_directory' ? callOf(event.data) : null;
-      if (call && memoryOf(chat).read.has(stepKey(call.tool, call.input, outsidePlaces(event.data)) ?? '')) seen.set(keyOf(event.data), call.input.command);
       answer(shown, chat, decided);
       return null;
     },
