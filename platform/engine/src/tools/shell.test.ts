@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { appendFileSync, chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { GIT_HEAVY, isPosix, onPosix } from '@agent-vantle/system/testing';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { NativeTools, Tool } from '../tool';
 import { startOf } from './commands';
 import { createNativeTools } from './index';
@@ -202,6 +202,12 @@ describe('shell', GIT_HEAVY, () => {
     for (const name of ['.git', 'store']) rmSync(join(trial.directory, name), { recursive: true });
     git('../other', 'worktree', 'add', '-q', '--detach', trial.directory);
     expect(await asks()).toBe(false);
+    rmSync(own);
+    git('..', 'init', '-q');
+    expect(await asks()).toBe(false);
+    vi.stubEnv('HOME', trial.base);
+    expect(await asks()).toBe(true);
+    vi.unstubAllEnvs();
   });
 
   onPosix('can be read while it runs', async () => {
