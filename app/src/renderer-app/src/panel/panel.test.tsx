@@ -136,8 +136,8 @@ describe('a running page', () => {
 
   it('asks before it runs anything, with every command, and shows the end of the log when it fails', async () => {
     const node = { ...ready, kind: 'node' as const, url: null };
-    await run(() => ({ ...node, phase: 'confirm', message: 'Commands:', commands: ['npm ci', 'vite --open'] }));
-    expect(document.querySelector('.av-applog')!.textContent).toBe('npm ci\nvite --open');
+    await run(() => ({ ...node, phase: 'confirm', message: 'Commands:', commands: ['npm ci', 'vite \u202e--open'] }));
+    expect(document.querySelector('.av-command code')!.textContent).toBe('npm ci\nvite \\u202e--open');
     await press('Run and show');
     expect(asked('appStart').map((args) => args[2])).toEqual([
       { confirm: false, restart: false },
