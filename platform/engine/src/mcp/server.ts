@@ -309,7 +309,7 @@ export function connectServer(options: Options): Server {
             });
             calls++;
             try {
-              return await toolResult(await call(tool.name, input, context), fullName, output.of(context.sessionID));
+              return await toolResult(await call(tool.name, input, context), fullName, output.of(context.chat));
             } finally {
               calls--;
             }

@@ -228,11 +228,15 @@ describe('shell', GIT_HEAVY, () => {
     expect(text).toMatch(/^öffne\n1\n[\s\S]*\n60000$/);
     const file = /whole text is in (\S+):/.exec(text)![1]!;
     expect(readFileSync(file, 'utf8')).toBe(`öffne\n${Array.from({ length: 60000 }, (_, at) => at + 1).join('\n')}\n`);
-    // The agent reads there without a question.
+    // The agent and its helpers read there without a question, and no other chat.
     const read = (await native.for({ helpers: [] }, trial.directory)).find((tool) => tool.name === 'read')!;
-    trial.asked.length = 0;
-    expect(textOf(await read.run({ filePath: file, offset: 50_000, limit: 1 }, trial.context))).toContain('50000\t49999');
-    expect(trial.asked.map((request) => request.action)).toEqual(['read']);
+    const asksIn = async (context: object) => {
+      trial.asked.length = 0;
+      expect(textOf(await read.run({ filePath: file, offset: 50_000, limit: 1 }, { ...trial.context, ...context }))).toContain('50000\t49999');
+      return trial.asked.map((request) => request.action);
+    };
+    expect(await asksIn({ sessionID: 'ses_helper' })).toEqual(['read']);
+    expect(await asksIn({ sessionID: 'ses_other', chat: 'ses_other' })).toEqual(['external_directory', 'read']);
     expect(native.shells.list()).toEqual([]);
   });
 

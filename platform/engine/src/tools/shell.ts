@@ -68,7 +68,15 @@ function checkHabits(input: Record<string, unknown>, directory: string, dialect:
   }
 }
 
-export function shellTool({ commands, env, openFolders }: { commands: Commands; env: NodeJS.ProcessEnv; openFolders: () => readonly string[] }): Tool {
+export function shellTool({
+  commands,
+  env,
+  openFolders,
+}: {
+  commands: Commands;
+  env: NodeJS.ProcessEnv;
+  openFolders: (chat: string) => readonly string[];
+}): Tool {
   const dialect = DIALECTS[isPowerShell(commands.shell) ? 'powershell' : 'posix'];
   return {
     name: 'shell',
@@ -105,7 +113,7 @@ export function shellTool({ commands, env, openFolders }: { commands: Commands; 
       const timeout = given < 1000 ? given * 1000 : given;
 
       const look = lookIn(command);
-      const reach = await outsideFolders(look ?? command, { directory: context.directory, env, open: openFolders(), isLiteral: look !== null });
+      const reach = await outsideFolders(look ?? command, { directory: context.directory, env, open: openFolders(context.chat), isLiteral: look !== null });
       const world = look === null ? null : await lookingWorld(context.directory, env, /\bgit\b/.test(look)).catch(() => 'unknown' as const);
       if (world === 'unknown') reach.isOpen = true;
       else if (world) {
@@ -127,7 +135,7 @@ export function shellTool({ commands, env, openFolders }: { commands: Commands; 
 
       const looking = look !== null && world && world !== 'unknown' ? { command: look, env: world.env } : undefined;
       const done = await commands
-        .run({ command, directory: context.directory, sessionID: context.sessionID, timeout, signal: context.signal, looking })
+        .run({ command, directory: context.directory, sessionID: context.sessionID, chat: context.chat, timeout, signal: context.signal, looking })
         .catch((error) => {
           throw new ToolError(`The command could not be started: ${error.message}`, 'not_started');
         });
