@@ -124,7 +124,7 @@ export function shellTool({
         }
       }
       for (const place of reach.places) keepFromOwn(place);
-      await askForFolders(context, reach, command);
+      await askForFolders(context, reach, { command });
       const single = commandsIn(command);
       await context.permit({
         action: 'shell',

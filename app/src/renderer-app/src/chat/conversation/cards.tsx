@@ -86,7 +86,7 @@ function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
     ...(command ? { command } : {}),
     ...(resources.some((resource) => resource.startsWith(FOR_GOOD)) ? { mayLast: true } : {}),
     ...(words.connector ? { connector: words.connector } : {}),
-    ...(metadata.file && !OWN_WORDS.has(action) ? { file: metadata.file } : {}),
+    ...(metadata.file && action !== 'doom_loop' ? { file: metadata.file } : {}),
     files: metadata.files?.map((change) => ({
       ...change,
       path: legible(change.path),
