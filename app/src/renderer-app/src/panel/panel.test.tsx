@@ -236,17 +236,18 @@ describe('a proposed skill', () => {
   it('is saved as edited, and once more after another edit; a refusal says why', async () => {
     const saved = vi.fn().mockResolvedValueOnce({ ok: false, error: 'Disk full.' }).mockResolvedValue({ ok: true, name: 'tides' });
     fake.host.skillsSaveProposed = saved;
-    const skill = { name: 'tides', description: '', instructions: 'Read.', source: 'a.example', warnings: ['Runs commands'] };
+    const skill = { name: 'tides', description: '', instructions: 'Read\u202e.', source: 'a.example', warnings: ['Runs commands'] };
     render(<SkillCard skill={skill} />);
     const save = () => screen.getByRole<HTMLButtonElement>('button', { name: /^Save/ });
     expect(save().disabled).toBe(true);
+    expect(screen.getByText('Read\\u202e.')).toBeTruthy();
     expect(screen.queryByText('The safety check found nothing risky.')).toBeNull();
     await press('Edit');
     fireEvent.change(screen.getByLabelText('When to use it'), { target: { value: 'For tides' } });
     await press('Save skill');
     expect(screen.getByRole('alert').textContent).toBe('Disk full.');
     await press('Save skill');
-    expect(saved.mock.calls[1]).toEqual([{ name: 'tides', description: 'For tides', instructions: 'Read.' }]);
+    expect(saved.mock.calls[1]).toEqual([{ name: 'tides', description: 'For tides', instructions: 'Read\u202e.' }]);
     expect(save().textContent).toBe('Saved');
     await press('Edit');
     fireEvent.change(screen.getByLabelText('Instructions'), { target: { value: 'Read twice.' } });

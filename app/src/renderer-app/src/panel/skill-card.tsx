@@ -1,6 +1,7 @@
 /** A skill that the agent proposes. It is written only when the person saves it. */
+import { legible } from '@agent-vantle/contract';
 import { isText } from '@agent-vantle/contract/reading';
-import { Icon } from '@agent-vantle/ui';
+import { ExactCommand, Icon } from '@agent-vantle/ui';
 import { useId, useState } from 'react';
 import { host } from '../bridge';
 import { hostErrorText } from '../host-errors';
@@ -80,7 +81,7 @@ export function SkillCard({ skill }: { skill: ProposedSkill }) {
             {t('New skill') + t(': ')}
             <bdi dir="ltr">{name}</bdi>
           </h3>
-          {!editing && <p dir="auto">{description}</p>}
+          {!editing && <p dir="auto">{legible(description)}</p>}
         </div>
       </div>
       {editing ? (
@@ -114,10 +115,7 @@ export function SkillCard({ skill }: { skill: ProposedSkill }) {
           </div>
         </>
       ) : (
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it
-        <pre className="av-skill__text" dir="auto" tabIndex={0}>
-          {instructions}
-        </pre>
+        <ExactCommand text={legible(instructions)} dir="auto" />
       )}
       {skill.source && (
         <p className="av-hint">
