@@ -120,13 +120,14 @@ it('asks before it lists the pictures of a folder outside the chat', async () =>
   symlinkSync(parts.folder, join(project, 'link'));
   state.folders.set('chat', project);
   const action = 'agent-vantle-tasks_show_images';
-  const asks = [undefined, 'photos', '..', 'link', '/'].map((folder, index) => {
+  // Of a long input only the beginning is known.
+  const asks = [undefined, 'photos', '..', 'link', '/', './'.repeat(1000)].map((folder, index) => {
     const toolCallId = `c${index}`;
     state.toolCalls.set(callKey('chat', toolCallId), { tool: action, input: { folder } });
     const data = { requestId: `p${index}`, sessionId: 'chat', toolCallId, action, resources: ['*'], save: [], title: '', metadata: {} };
     return approvals.asked({ type: 'approval.requested', sessionId: 'chat', at: 0, data }) !== null;
   });
-  expect(asks).toEqual([false, false, true, true, true]);
+  expect(asks).toEqual([false, false, true, true, true, true]);
 });
 
 it('lets nobody at the chats of another account, whatever the operation', async () => {

@@ -15,7 +15,7 @@ import type { ApprovalOperations } from '../options';
 import { type ChatMemory, callKey, type HostState, RecentMap, type ToolCall } from '../state';
 import type { Steer } from '../steer';
 import { appOf, connectorOfAction, creditsIn } from './connectors';
-import { decideApproval, outsidePlaces, type PolicyDecision, stepKey, usesOf } from './decision';
+import { decideApproval, isCut, outsidePlaces, type PolicyDecision, stepKey, usesOf } from './decision';
 import { ownWords, placesNamedIn, rootsOf } from './places';
 import { denialNote, planReply } from './reply';
 import { writtenFile } from './written-files';
@@ -113,7 +113,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       folderGrants: state.settings.folderGrants ?? [],
       temporary: { folder, entries: () => ownFoldersIn(folder) },
     });
-    const looksAt = request.action === SHOW_IMAGES && own && call ? targetOf(resolve(own, String(call.input.folder ?? '.'))) : null;
+    const looksAt = request.action === SHOW_IMAGES && own && call && !isCut(call.input) ? targetOf(resolve(own, String(call.input.folder ?? '.'))) : null;
     const asked = looksAt ? { action: 'external_directory', resources: [looksAt], metadata: { places: [looksAt] } } : request;
     return decideApproval(asked, {
       isSeen: typeof call?.input.command === 'string' && seen.get(keyOf(request)) === call.input.command,
