@@ -16,7 +16,7 @@ import { type ChatMemory, callKey, type HostState, RecentMap, type ToolCall } fr
 import type { Steer } from '../steer';
 import { appOf, connectorOfAction, creditsIn } from './connectors';
 import { decideApproval, isCut, outsidePlaces, type PolicyDecision, stepKey, usesOf } from './decision';
-import { ownWords, placesNamedIn, rootsOf } from './places';
+import { keptIn, ownWords, placesNamedIn, rootsOf } from './places';
 import { denialNote, planReply } from './reply';
 import { writtenFile } from './written-files';
 
@@ -109,7 +109,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     const own = state.folders.get(router.rootOf(chat));
     const roots = rootsOf(own, {
       connectedFolders: options.connectedFolders,
-      attachmentsFolder: options.attachmentsFolder,
+      attachments: keptIn(options.attachmentsFolder, memory.readable),
       folderGrants: state.settings.folderGrants ?? [],
       temporary: { folder, entries: () => ownFoldersIn(folder) },
     });
