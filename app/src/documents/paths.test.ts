@@ -35,6 +35,7 @@ test('files are found by relative path, address and in the folders that may be r
   expect(resolveRead(pathToFileURL(at('notes/a b.txt')).href)).toBe(at('notes/a b.txt'));
   process.env.AV_DOC_READ_ROOTS = ['', '/gone', outside].join(delimiter);
   expect(resolveRead(join(outside, 'secret.txt'))).toBe(join(outside, 'secret.txt'));
+  expect(() => resolveRead(outside, { kind: 'any' })).toThrow('is outside the project folder.');
   expect(() => resolveWrite(join(outside, 'secret.txt'))).toThrow('is outside the project folder. Save inside the project');
 });
 

@@ -65,9 +65,10 @@ export function resolveRead(given: unknown, { kind = 'file' }: { kind?: 'file' |
   const path = realPath(clean(given));
   if (!path) throw new DocError(`${given} does not exist.`);
   if (isClosed(path)) throw new DocError(`${given} holds the application's own keys and settings: it is closed to you.`);
-  if (!readRoots().some((root) => inside(root, path)))
-    throw new DocError(`${given} is outside the project folder. Ask the person to attach it or to open its folder as the project.`);
   const entry = statSync(path);
+  // What was attached is read file by file, as the chat knows their names: their folder holds those of every chat.
+  if (!(entry.isDirectory() ? writeRoots() : readRoots()).some((root) => inside(root, path)))
+    throw new DocError(`${given} is outside the project folder. Ask the person to attach it or to open its folder as the project.`);
   if (!entry.isFile() && !(kind === 'any' && entry.isDirectory())) throw new DocError(`${given} is not a file.`);
   return path;
 }

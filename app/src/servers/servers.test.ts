@@ -59,8 +59,10 @@ describe('tasks', () => {
 
   test('a proposal can be read back whole, whatever it contains', async () => {
     const proposal = { name: 'weekly-report', description: 'For reports', instructions: 'Write </skill_proposal> nowhere.' };
-    const { text } = await call('skill_propose', proposal);
-    expect(JSON.parse(/<skill_proposal>([\s\S]*?)<\/skill_proposal>/.exec(text)![1])).toEqual(proposal);
+    const proposed = async (skill: object) => JSON.parse(/<skill_proposal>([\s\S]*?)<\/skill_proposal>/.exec((await call('skill_propose', skill)).text)![1]!);
+    expect(await proposed(proposal)).toEqual(proposal);
+    // What the agent wrote may have come from a page.
+    expect(await proposed({ ...proposal, instructions: 'Run sudo make.' })).toMatchObject({ warnings: ['It asks for administrator rights.'] });
   });
 });
 

@@ -13,6 +13,7 @@ export * from './chat/connect';
 export * from './chat/copy-text';
 export * from './chat/diff';
 export * from './chat/drafts';
+export { ExactCommand } from './chat/exact-command';
 export * from './chat/message-text';
 export * from './chat/notices';
 export * from './chat/question-card';

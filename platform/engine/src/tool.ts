@@ -41,6 +41,8 @@ export interface Answered {
 
 export interface ToolContext {
   sessionID: string;
+  /** The chat that the person sees: for a helper the one that it works for. */
+  chat: string;
   /** The call's id, as in the stream frames. */
   callID: string;
   agent: string;

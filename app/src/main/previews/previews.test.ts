@@ -180,8 +180,17 @@ describe('the server of a static page', () => {
     const [response] = await once(request, 'response');
     let body = '';
     for await (const chunk of response) body += chunk;
-    return { status: response.statusCode as number, body, length: response.headers['content-length'] };
+    return { status: response.statusCode as number, body, length: response.headers['content-length'], policy: response.headers['content-security-policy'] };
   }
+
+  test('lets a page that lies outside the project read none of its neighbours', async () => {
+    put('page.html', 'text');
+    expect((await ask('/page.html')).policy).toContain("connect-src 'self' https:");
+    server.close();
+    server = await serveStatic(folder, scripts, true);
+    const { policy } = await ask('/page.html');
+    for (const kind of ['connect', 'frame', 'object']) expect(policy).toContain(`${kind}-src http://127.0.0.1:${server.port}/__av_reload https:`);
+  });
 
   test('answers only the main window, and only with what lies openly in the folder', async () => {
     put('sub/index.html', 'page');

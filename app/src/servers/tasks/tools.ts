@@ -7,7 +7,7 @@ import { z } from 'zod';
 import { answer, offerOnly } from '../serving';
 import { EVIDENCE_RECORD, recordEvidence } from './evidence';
 import { findPictures, galleryText } from './pictures';
-import { importSkill } from './skill-import';
+import { importSkill, risksOf } from './skill-import';
 import { TEXT_CHECK, textCheckTool } from './text-check';
 
 const MAX_INSTRUCTIONS = 16_384;
@@ -101,7 +101,10 @@ export function registerTasks(server: McpServer, folder: string, offered: string
         instructions: z.string().min(1).max(MAX_INSTRUCTIONS).describe('The steps, in Markdown, complete enough to follow without this conversation.'),
       },
     },
-    (proposal) => say(proposalText(proposal)),
+    (proposal) => {
+      const warnings = risksOf(`${proposal.description}\n${proposal.instructions}`);
+      return say(proposalText({ ...proposal, ...(warnings.length > 0 && { warnings }) }));
+    },
   );
 
   const skillImport = server.registerTool(

@@ -1,4 +1,4 @@
-/** The command of a request, as it would run: nothing of it may stay out of sight unnoticed. */
+/** What a person is asked to agree to, such as a command as it would run: nothing of it may stay out of sight unnoticed. */
 import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useUiStrings } from '../strings';
 
@@ -24,7 +24,7 @@ export function foldBlanks(command: string): CommandPiece[] {
   return pieces;
 }
 
-export function ExactCommand({ text }: { text: string }) {
+export function ExactCommand({ text, dir = 'ltr' }: { text: string; dir?: 'ltr' | 'auto' }) {
   const strings = useUiStrings();
   const box = useRef<HTMLPreElement>(null);
   const [below, setBelow] = useState(0);
@@ -46,7 +46,7 @@ export function ExactCommand({ text }: { text: string }) {
 
   return (
     <div className={whole ? 'av-command is-whole' : 'av-command'}>
-      <pre ref={box} dir="ltr" onScroll={measure}>
+      <pre ref={box} dir={dir} onScroll={measure}>
         <code>
           {pieces.map((piece, index) => {
             if (typeof piece === 'string') return piece;

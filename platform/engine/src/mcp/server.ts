@@ -315,7 +315,7 @@ export function connectServer(options: Options): Server {
               const answer = await call(tool.name, input, context);
               const written = isOwn && answer._meta?.[WRITTEN_FILES];
               if (Array.isArray(written)) await context.wrote(written.filter((path) => typeof path === 'string'));
-              return await toolResult(answer, fullName, output.of(context.sessionID));
+              return await toolResult(answer, fullName, output.of(context.chat));
             } finally {
               calls--;
             }

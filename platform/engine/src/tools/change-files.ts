@@ -13,10 +13,11 @@ export function changeTools(skills: readonly string[], seen: Seen): Tool[] {
   async function change(
     context: ToolContext,
     path: string,
+    wanted: { from: string | null; to: string },
     make: (before: TextFile | null, name: string, exists: boolean) => { after: TextFile; said: string },
-    isWhole = false,
   ): Promise<ToolResult> {
-    const place = await reach(context, path, { skills });
+    const isWhole = wanted.from === null;
+    const place = await reach(context, path, { skills, change: wanted });
     // Another chat's unanswered question must not hold up this one: only its saving does.
     return inTurn(`${context.sessionID} ${place.path}`, async () => {
       context.signal.throwIfAborted();
@@ -74,7 +75,7 @@ export function changeTools(skills: readonly string[], seen: Seen): Tool[] {
           const after: TextFile = { text: content, encoding: before?.encoding ?? 'utf8' };
           return { after: unfitting(after) ? { text: content, encoding: 'utf8' as const } : after, said: exists ? `Replaced ${name}` : `Wrote ${name}` };
         };
-        return change(context, text(input, 'filePath'), make, true);
+        return change(context, text(input, 'filePath'), { from: null, to: content }, make);
       },
     },
     {
@@ -99,7 +100,7 @@ export function changeTools(skills: readonly string[], seen: Seen): Tool[] {
         const from = text(input, 'oldString');
         const to = text(input, 'newString');
         const all = input.replaceAll === true;
-        return change(context, text(input, 'filePath'), (before, name) => {
+        return change(context, text(input, 'filePath'), { from, to }, (before, name) => {
           if (!before) throw new ToolError(`${name} does not exist or is no text file: edit changes existing text. Use write to create a file.`, 'not_found');
           const { text: changed, lines } = replaceText(before.text, { from, to, all, name });
           const after = { ...before, text: changed };

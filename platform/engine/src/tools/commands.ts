@@ -37,7 +37,15 @@ export interface Looking {
 
 export interface Commands extends ShellRegistry {
   readonly shell: string;
-  run(options: { command: string; directory: string; sessionID: string; timeout: number; signal: AbortSignal; looking?: Looking }): Promise<Finished>;
+  run(options: {
+    command: string;
+    directory: string;
+    sessionID: string;
+    chat: string;
+    timeout: number;
+    signal: AbortSignal;
+    looking?: Looking;
+  }): Promise<Finished>;
 }
 
 interface Running extends WireShell {
@@ -155,11 +163,11 @@ export function createCommands({ env, shell: wanted, output }: { env: NodeJS.Pro
       return found !== undefined;
     },
 
-    run({ command, directory, sessionID, timeout, signal, looking }) {
+    run({ command, directory, sessionID, chat, timeout, signal, looking }) {
       const id = `sh_${randomBytes(10).toString('hex')}`;
       const number = ++started;
       const mark = `${process.pid}/chat/${sessionID}/${number}`;
-      const log = createOutputLog(() => join(output.of(sessionID).path(), `${id}.txt`));
+      const log = createOutputLog(() => join(output.of(chat).path(), `${id}.txt`));
       const { file, args, verbatim } = looking ? startOf(chooseShell(undefined), looking.command) : startOf(shell, command);
 
       return new Promise<Finished>((resolve, reject) => {

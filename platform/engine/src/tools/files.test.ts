@@ -84,6 +84,13 @@ describe('the edge of the folder', () => {
     for (const [name, input] of tries) await expect(use(name, input), name).rejects.toThrow('refused');
     expect(trial.asked).toMatchObject(tries.map(() => ({ action: 'external_directory', resources: [`${other}/*`], save: [`${other}/*`] })));
     expect(readdirSync(other)).toEqual(['secret']);
+    // Whoever agrees to a change has seen it.
+    const changes = trial.asked.flatMap(({ metadata }) => (metadata?.files as { status: string; patch: string }[] | undefined) ?? []);
+    expect(changes.map(({ status, patch }) => [status, ...patch.split('\n').filter((line) => /^[-+]\w/.test(line))])).toEqual([
+      ['added', '+x'],
+      ['added', '+x'],
+      ['modified', '-x', '+y'],
+    ]);
   });
 
   it("never opens the application's own keys, nor a folder that is gone", async () => {

@@ -32,8 +32,9 @@ const SWITCHED_OFF: [name: string, value: string][] = [
  */
 export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, startsGit: boolean) {
   const root = realPath(directory);
+  const home = realPath(homedir());
   // Whoever works in their whole home folder has their own programs there.
-  const isHome = isWithin(realPath(homedir()), root);
+  const isHome = isWithin(home, root);
   const folders = pathFolders(env, directory).filter((folder) => isHome || !isWithin(realPath(folder), root));
   const base: NodeJS.ProcessEnv = {
     ...env,
@@ -76,7 +77,8 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
   if (!stores.length) return { env: base, outside: [] };
   // A file called ".git" may lead to any repository: its own list tells whether this folder belongs to it.
   const places = isMoved ? placesIn(await git('rev-parse', '--show-toplevel')) : placesIn(await git('worktree', 'list', '--porcelain'), /(?<=^worktree ).+/gm);
-  const isOwn = places.some((place) => isWithin(place, root) || (!isMoved && isWithin(root, place)));
+  // One around it may hold this folder's project. One for the whole home folder holds all that is the person's.
+  const isOwn = places.some((place) => isWithin(place, root) || (!isMoved && isWithin(root, place) && !isWithin(home, place)));
   // It may take files from other stores, too, by its settings or by links.
   const others = placesIn(await git('-c', 'core.quotePath=false', 'count-objects', '-v'), /(?<=^alternate: ).+/gm);
   const parts = new Set([...stores, ...others]);

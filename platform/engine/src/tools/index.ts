@@ -16,7 +16,7 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
   const commands = createCommands({ env: env.childEnv, shell: env.shell, output });
   const search = findSearchProgram(env.childEnv);
   const seen = createSeen();
-  const openFolders = () => [...env.skillPaths, output.path()];
+  const openFolders = (chat: string) => [...env.skillPaths, output.of(chat).place()];
   // One set of file tools for a folder: changes of the same file wait for each other, whichever chat makes them.
   const changing = new Map<string, Tool[]>();
   // Asked for at every step of every chat.

@@ -8,15 +8,17 @@ import { join } from 'node:path';
 const KEPT_FOR = 7 * 24 * 3_600_000;
 export const LIMIT = 30_000;
 
-/** Where texts too long for the conversation are kept whole; the agent may read there without a question. */
+/** Where texts too long for the conversation are kept whole; the agent may read those of its own chat without a question. */
 export interface OutputFolder {
-  path(): string;
   /** A chat's own part, which goes with the chat. */
   of(chat: string): ChatOutput;
   forget(chat: string): Promise<void>;
 }
 
 export interface ChatOutput {
+  /** Where it is or will be. */
+  place(): string;
+  /** The same, made where it is missing. */
   path(): string;
   /** The text itself when short enough, else its two ends and the name of the file with all of it. */
   fit(text: string, name: string, limit?: number): Promise<{ text: string; truncated: boolean }>;
@@ -29,10 +31,13 @@ export function shorten(head: string, tail: string, left: number, file: string |
   return `${head}\n\n[... ${left.toLocaleString('en')} characters left out here.${where} ...]\n\n${tail}`;
 }
 
-/** The same folder for every engine of a person: chats name its files for days. */
+/**
+ * The same folder for every engine of a person: chats name its files for days. Its name begins unlike those of the application's
+ * other temporary folders, which are open to every chat.
+ */
 export function createOutputFolder(parent = tmpdir()): OutputFolder {
   const user = process.getuid?.() ?? 'files';
-  let folder = join(parent, `agent-vantle-output-${user}`);
+  let folder = join(parent, `chat-output-${user}`);
   let isOld = true;
 
   const path = () => {
@@ -47,12 +52,12 @@ export function createOutputFolder(parent = tmpdir()): OutputFolder {
   };
 
   return {
-    path,
     of(chat) {
+      const place = () => join(path(), chat);
       const own = () => {
-        const place = join(path(), chat);
-        mkdirSync(place, { recursive: true, mode: 0o700 });
-        return place;
+        const made = place();
+        mkdirSync(made, { recursive: true, mode: 0o700 });
+        return made;
       };
       const keep: ChatOutput['keep'] = async (data, name, ending = '') => {
         const file = join(own(), `${name}-${randomBytes(6).toString('hex')}${ending}`);
@@ -60,6 +65,7 @@ export function createOutputFolder(parent = tmpdir()): OutputFolder {
         return file;
       };
       return {
+        place,
         path: own,
         keep,
         async fit(text, name, limit = LIMIT) {

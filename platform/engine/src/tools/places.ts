@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url';
 import type { PlaceUse } from '@agent-vantle/contract';
 import { isClosed, isShared } from '@agent-vantle/system/own-folder';
 import { type ToolContext, ToolError } from '../tool';
+import { type FileChange, fileChange } from './file-change';
 
 export const slashes = (path: string) => (sep === '\\' ? path.replaceAll('\\', '/') : path);
 
@@ -82,12 +83,21 @@ export interface Outside {
   isOpen?: boolean;
 }
 
-export async function askForFolders(context: ToolContext, { folders, places, uses, isOpen }: Outside, command?: string): Promise<void> {
-  const told = command !== undefined && { command };
-  if (isOpen) return context.permit({ action: 'external_directory', resources: ['*'], save: [], ...(told && { metadata: told }) });
+/** `told`: what the person sees of the step, beside its places. */
+export async function askForFolders(
+  context: ToolContext,
+  { folders, places, uses, isOpen }: Outside,
+  told: { command?: string; files?: FileChange[] } = {},
+): Promise<void> {
+  if (isOpen) return context.permit({ action: 'external_directory', resources: ['*'], save: [], metadata: told });
   if (!folders.length) return;
   const resources = [...new Set(folders)].map(folderPattern);
-  await context.permit({ action: 'external_directory', resources, save: resources, metadata: { places, ...(uses && { uses }), ...told } });
+  await context.permit({
+    action: 'external_directory',
+    resources,
+    save: resources,
+    metadata: { places, ...(uses && { uses }), ...told },
+  });
 }
 
 export function keepFromOwn(path: string, name = path): void {
@@ -109,21 +119,19 @@ interface Leave {
   open?: readonly string[];
   /** Who changes something names the folders of skills: those are asked for even within the chat's folder. */
   skills?: readonly string[];
+  /** The text that would be put there, in place of which other: the file itself isn't read before the person agrees. */
+  change?: { from: string | null; to: string };
 }
 
 /** Finds a path for a tool and asks first when it lies outside the chat's folder and the folders open to the agent. */
-export async function reach(context: ToolContext, path: string, { open = [], skills }: Leave): Promise<Place> {
+export async function reach(context: ToolContext, path: string, { open = [], skills, change }: Leave): Promise<Place> {
   await checkFolder(context);
   const place = await locate(context.directory, path);
   keepFromOwn(place.path, place.name);
   if (place.inside && !(skills && isShared(place.path, await real(context.directory), skills))) return place;
   for (const folder of open) if (isWithin(place.path, await real(folder))) return place;
-  const isFolder =
-    !isRemote(place.path, context.directory) &&
-    (await lstat(place.path).then(
-      (found) => found.isDirectory(),
-      () => false,
-    ));
-  await askForFolders(context, { folders: [isFolder ? place.path : dirname(place.path)], places: [place.path] });
+  const found = isRemote(place.path, context.directory) ? null : await lstat(place.path).catch(() => null); // nothing is there
+  const files = change && [{ ...fileChange(place.name, change.from, change.to), ...(found && { status: 'modified' as const }) }];
+  await askForFolders(context, { folders: [found?.isDirectory() ? place.path : dirname(place.path)], places: [place.path] }, files && { files });
   return place;
 }

@@ -115,7 +115,7 @@ async function look({ path, name }: Place, type: string, size: number): Promise<
   };
 }
 
-export function readTool(openFolders: () => readonly string[], seen: Seen): Tool {
+export function readTool(openFolders: (chat: string) => readonly string[], seen: Seen): Tool {
   return {
     name: 'read',
     otherNames: { filePath: FILE_NAMES },
@@ -136,7 +136,7 @@ export function readTool(openFolders: () => readonly string[], seen: Seen): Tool
     async run(input, context): Promise<ToolResult> {
       const offset = count(input, 'offset', { fallback: 1, min: 1, max: Number.MAX_SAFE_INTEGER });
       const limit = count(input, 'limit', { fallback: LINES, min: 1, max: LINES });
-      const place = await reach(context, text(input, 'filePath'), { open: openFolders() });
+      const place = await reach(context, text(input, 'filePath'), { open: openFolders(context.chat) });
       await context.permit({ action: 'read', resources: [place.name], save: ['*'] });
 
       try {

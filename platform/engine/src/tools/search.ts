@@ -159,7 +159,7 @@ async function* matchesByHand(
   }
 }
 
-export function searchTools(search: Search, open: () => readonly string[]): Tool[] {
+export function searchTools(search: Search, open: (chat: string) => readonly string[]): Tool[] {
   return [
     {
       name: 'glob',
@@ -172,7 +172,7 @@ export function searchTools(search: Search, open: () => readonly string[]): Tool
       async run(given, context) {
         const input = withFolder(given, context.directory);
         const pattern = text(input, 'pattern');
-        const place = await folderOrFile(context, input, open());
+        const place = await folderOrFile(context, input, open(context.chat));
         if (!place.isFolder) throw new ToolError(`${place.name} is a file: "path" must be a folder.`, 'invalid_input');
         await context.permit({ action: 'glob', resources: [pattern], save: ['*'] });
 
@@ -227,7 +227,7 @@ export function searchTools(search: Search, open: () => readonly string[]): Tool
           include: optionalText(input, 'include') || undefined,
           ignoreCase: input.ignoreCase === true,
         };
-        const place = await folderOrFile(context, input, open());
+        const place = await folderOrFile(context, input, open(context.chat));
         await context.permit({ action: 'grep', resources: [options.pattern], save: ['*'] });
         if (!place.isFolder) await context.permit({ action: 'read', resources: [place.name], save: ['*'] });
 
@@ -265,7 +265,7 @@ export function searchTools(search: Search, open: () => readonly string[]): Tool
       parameters: schema({ path: FOLDER, depth: { type: 'integer', description: 'How many levels to show, 1 (default) to 5.' } }, []),
       async run(input, context) {
         const depth = count(input, 'depth', { fallback: 1, min: 1, max: 5 });
-        const place = await folderOrFile(context, input, open());
+        const place = await folderOrFile(context, input, open(context.chat));
         if (!place.isFolder) throw new ToolError(`${place.name} is a file: use read to see its text.`, 'is_file');
         await context.permit({ action: 'list', resources: [place.name], save: ['*'] });
         const { lines, more } = await listFolder(place, depth, context.signal);

@@ -3,7 +3,7 @@ import { appendFileSync, chmodSync, copyFileSync, existsSync, mkdirSync, readFil
 import { dirname, join } from 'node:path';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { GIT_HEAVY, isPosix, onPosix } from '@agent-vantle/system/testing';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { NativeTools, Tool } from '../tool';
 import { startOf } from './commands';
 import { createNativeTools } from './index';
@@ -213,6 +213,12 @@ describe('shell', GIT_HEAVY, () => {
     for (const name of ['.git', 'store']) rmSync(join(trial.directory, name), { recursive: true });
     git('../other', 'worktree', 'add', '-q', '--detach', trial.directory);
     expect(await asks()).toBe(false);
+    rmSync(own);
+    git('..', 'init', '-q');
+    expect(await asks()).toBe(false);
+    vi.stubEnv('HOME', trial.base);
+    expect(await asks()).toBe(true);
+    vi.unstubAllEnvs();
   });
 
   onPosix('can be read while it runs', async () => {
@@ -233,11 +239,15 @@ describe('shell', GIT_HEAVY, () => {
     expect(text).toMatch(/^öffne\n1\n[\s\S]*\n60000$/);
     const file = /whole text is in (\S+):/.exec(text)![1]!;
     expect(readFileSync(file, 'utf8')).toBe(`öffne\n${Array.from({ length: 60000 }, (_, at) => at + 1).join('\n')}\n`);
-    // The agent reads there without a question.
+    // The agent and its helpers read there without a question, and no other chat.
     const read = (await native.for({ helpers: [] }, trial.directory)).find((tool) => tool.name === 'read')!;
-    trial.asked.length = 0;
-    expect(textOf(await read.run({ filePath: file, offset: 50_000, limit: 1 }, trial.context))).toContain('50000\t49999');
-    expect(trial.asked.map((request) => request.action)).toEqual(['read']);
+    const asksIn = async (context: object) => {
+      trial.asked.length = 0;
+      expect(textOf(await read.run({ filePath: file, offset: 50_000, limit: 1 }, { ...trial.context, ...context }))).toContain('50000\t49999');
+      return trial.asked.map((request) => request.action);
+    };
+    expect(await asksIn({ sessionID: 'ses_helper' })).toEqual(['read']);
+    expect(await asksIn({ sessionID: 'ses_other', chat: 'ses_other' })).toEqual(['external_directory', 'read']);
     expect(native.shells.list()).toEqual([]);
   });
 

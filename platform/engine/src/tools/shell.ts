@@ -73,7 +73,7 @@ function checkHabits(input: Record<string, unknown>, directory: string, dialect:
 interface ShellNeeds {
   commands: Commands;
   env: NodeJS.ProcessEnv;
-  openFolders: () => readonly string[];
+  openFolders: (chat: string) => readonly string[];
   /** Files that commands fetched and nobody has agreed to run. */
   fetched: Set<string>;
 }
@@ -115,7 +115,7 @@ export function shellTool({ commands, env, openFolders, fetched }: ShellNeeds): 
       const timeout = given < 1000 ? given * 1000 : given;
 
       const look = lookIn(command);
-      const reach = await outsideFolders(look ?? command, { directory: context.directory, env, open: openFolders(), isLiteral: look !== null });
+      const reach = await outsideFolders(look ?? command, { directory: context.directory, env, open: openFolders(context.chat), isLiteral: look !== null });
       const world = look === null ? null : await lookingWorld(context.directory, env, /\bgit\b/.test(look)).catch(() => 'unknown' as const);
       if (world === 'unknown') reach.isOpen = true;
       else if (world) {
@@ -126,7 +126,7 @@ export function shellTool({ commands, env, openFolders, fetched }: ShellNeeds): 
         }
       }
       for (const place of reach.places) keepFromOwn(place);
-      await askForFolders(context, reach, command);
+      await askForFolders(context, reach, { command });
       const single = commandsIn(command);
       const { brings, runs, files } = fetchedIn(reach.steps ?? [], context.directory, fetched);
       await context.permit({
@@ -140,7 +140,7 @@ export function shellTool({ commands, env, openFolders, fetched }: ShellNeeds): 
 
       const looking = look !== null && world && world !== 'unknown' ? { command: look, env: world.env } : undefined;
       const done = await commands
-        .run({ command, directory: context.directory, sessionID: context.sessionID, timeout, signal: context.signal, looking })
+        .run({ command, directory: context.directory, sessionID: context.sessionID, chat: context.chat, timeout, signal: context.signal, looking })
         .catch((error) => {
           throw new ToolError(`The command could not be started: ${error.message}`, 'not_started');
         });

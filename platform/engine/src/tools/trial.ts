@@ -15,6 +15,7 @@ export function createTrial() {
   const stop = new AbortController();
   const context: ToolContext = {
     sessionID: 'ses_trial',
+    chat: 'ses_trial',
     callID: 'call_1',
     agent: 'build',
     directory,

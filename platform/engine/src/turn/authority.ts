@@ -11,6 +11,8 @@ type Asked = Pick<WirePermissionRequest, 'sessionID' | 'action' | 'resources'>;
 
 /** Says what a chat's agent may do: by the rules, by what the person allowed before, or by asking. */
 export interface Authority {
+  /** The chat that the person sees: for a helper the one that it works for. */
+  chatOf(session: StoredSession): string;
   rules(session: StoredSession, agent: string): PermissionRule[];
   /** Whether an agent may do this at all, whatever a single chat says. */
   mayEver(session: StoredSession, agent: string, action: string, resource: string): boolean;
@@ -63,6 +65,7 @@ export function createAuthority({ store, configuration, requests }: { store: Sto
     decide(rules(session, agent), family(session)[0]!.remembered ?? [], action, resources);
 
   return {
+    chatOf: (session) => family(session)[0]!.id,
     rules,
     mayEver: (session, agent, action, resource) => effectOf([...configuration.rules, ...ofAgent(session, agent)], action, resource) !== 'deny',
     async permit(chat, agent, request, toolCallID, signal) {

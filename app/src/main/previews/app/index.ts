@@ -82,8 +82,8 @@ export function createAppPreview({ tools, scripts, orphans, report, mayRun, agre
     leaving = programs.stop();
   }
 
-  async function serve(preview: Preview, root: string, entry: string): Promise<void> {
-    const server = await serveStatic(root, scripts());
+  async function serve(preview: Preview, root: string, entry: string, isElsewhere = false): Promise<void> {
+    const server = await serveStatic(root, scripts(), isElsewhere);
     if (preview.programs.stopped) return server.close();
     preview.server = server;
     ports.add(server.port);
@@ -176,7 +176,7 @@ export function createAppPreview({ tools, scripts, orphans, report, mayRun, agre
     current = preview;
 
     if (found.kind === 'static') {
-      await serve(preview, root, found.entry).catch((error) => {
+      await serve(preview, root, found.entry, root !== resolve(folder)).catch((error) => {
         if (preview === current) stop();
         throw error;
       });

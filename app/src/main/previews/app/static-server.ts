@@ -22,11 +22,14 @@ const RELOAD_SCRIPT = `<script>try{new EventSource('${RELOAD_PATH}').onmessage=(
 const PHONE_STYLE = '<style>@media(max-width:430px){html{scrollbar-width:none}}</style>';
 
 /** A page of the project is a stranger: it uses its own server and the open web, never another service of this computer. */
-const POLICY = [
-  "default-src 'self' https: data: blob: 'unsafe-inline' 'unsafe-eval'",
-  "connect-src 'self' https: wss: data: blob:",
-  "form-action 'self' https:",
-].join('; ');
+const policy = (readable: string) =>
+  [
+    "default-src 'self' https: data: blob: 'unsafe-inline' 'unsafe-eval'",
+    `connect-src ${readable} https: wss: data: blob:`,
+    `frame-src ${readable} https: data: blob:`,
+    `object-src ${readable} https: data: blob:`,
+    "form-action 'self' https:",
+  ].join('; ');
 
 export interface StaticServer {
   port: number;
@@ -62,7 +65,8 @@ function withScripts(bytes: Buffer, scripts: string): Buffer {
   return Buffer.from(`${page.slice(0, end)}${PHONE_STYLE}${RELOAD_SCRIPT}${scripts}${page.slice(end)}`);
 }
 
-export async function serveStatic(root: string, scripts: PageScripts): Promise<StaticServer> {
+/** `isElsewhere`: the folder is not the project's, and the page may use its pictures and styles but not read what lies there. */
+export async function serveStatic(root: string, scripts: PageScripts, isElsewhere = false): Promise<StaticServer> {
   const listeners = new Set<ServerResponse>();
 
   async function answer({ method, url, headers }: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -84,7 +88,7 @@ export async function serveStatic(root: string, scripts: PageScripts): Promise<S
       'content-length': body.length,
       'cache-control': 'no-store',
       'x-content-type-options': 'nosniff',
-      'content-security-policy': POLICY,
+      'content-security-policy': policy(isElsewhere ? `http://127.0.0.1:${port}${RELOAD_PATH}` : "'self'"),
     });
     response.end(method === 'HEAD' ? undefined : body);
   }

@@ -22,3 +22,8 @@ test('who allows a command reads it to its end, however long its beginning is', 
     expect(exactWords(approvalFrom({ id: 'a', action, metadata: { command } }), { command: command.slice(0, 2000) })).toBe(command);
   }
 });
+
+test('a long change says that it goes on', () => {
+  const { metadata } = approvalFrom({ id: 'a', action: 'edit', metadata: { files: [{ path: 'a.txt', patch: '+'.repeat(100_007) }] } });
+  expect(metadata.files![0]!.patch).toMatch(/\+\n… \+7$/);
+});

@@ -72,7 +72,7 @@ export function approvalFrom(request: unknown): Approval {
           status: str(file.status, 20),
           additions: count(file.additions),
           deletions: count(file.deletions),
-          patch: str(file.patch, 100_000),
+          patch: bounded(str(file.patch)),
         })),
       }),
       // A part of them would speak for folders that the others lie in.

@@ -1,4 +1,6 @@
 /** A web page or app of the project, running. The main process serves or starts it; no command is typed. */
+import { legible } from '@agent-vantle/contract';
+import { ExactCommand } from '@agent-vantle/ui';
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { call, host } from '../bridge';
 import { basename } from '../format';
@@ -89,7 +91,7 @@ export function AppPreview({ folder, hint, onNothing }: AppPreviewProps) {
     return (
       <div className="av-preview__notice">
         <p>{t(app.message)}</p>
-        <Log lines={app.commands ?? []} />
+        <ExactCommand text={legible((app.commands ?? []).join('\n'))} />
         <button type="button" className="av-btn is-accent" onClick={() => void start({ confirm: true })}>
           {t('Run and show')}
         </button>

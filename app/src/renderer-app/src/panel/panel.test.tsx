@@ -136,8 +136,8 @@ describe('a running page', () => {
 
   it('asks before it runs anything, with every command, and shows the end of the log when it fails', async () => {
     const node = { ...ready, kind: 'node' as const, url: null };
-    await run(() => ({ ...node, phase: 'confirm', message: 'Commands:', commands: ['npm ci', 'vite --open'] }));
-    expect(document.querySelector('.av-applog')!.textContent).toBe('npm ci\nvite --open');
+    await run(() => ({ ...node, phase: 'confirm', message: 'Commands:', commands: ['npm ci', 'vite \u202e--open'] }));
+    expect(document.querySelector('.av-command code')!.textContent).toBe('npm ci\nvite \\u202e--open');
     await press('Run and show');
     expect(asked('appStart').map((args) => args[2])).toEqual([
       { confirm: false, restart: false },
@@ -251,11 +251,12 @@ describe('a proposed skill', () => {
   it('is saved as edited, and once more after another edit; a refusal says why', async () => {
     const saved = vi.fn().mockResolvedValueOnce({ ok: false, error: 'Disk full.' }).mockResolvedValue({ ok: true, name: 'tides' });
     fake.host.skillsSaveProposed = saved;
-    const skill = { name: 'tides', description: '', instructions: 'Read.', source: 'a.example', warnings: ['Runs commands'] };
+    const skill = { name: 'tides', description: '', instructions: 'Read\u202e.', source: 'a.example', warnings: ['Runs commands'] };
     const card = <SkillCard skill={skill} chatId="ses_tides" row="r" />;
     const { unmount } = render(card);
     const save = () => screen.getByRole<HTMLButtonElement>('button', { name: /^Save/ });
     expect(save().disabled).toBe(true);
+    expect(screen.getByText('Read\\u202e.')).toBeTruthy();
     expect(screen.queryByText('The safety check found nothing risky.')).toBeNull();
     await press('Edit');
     fireEvent.change(screen.getByLabelText('When to use it'), { target: { value: 'For tides' } });
@@ -265,7 +266,7 @@ describe('a proposed skill', () => {
     await press('Save skill');
     expect(screen.getByRole('alert').textContent).toBe('Disk full.');
     await press('Save skill');
-    expect(saved.mock.calls[1]).toEqual([{ name: 'tides', description: 'For tides', instructions: 'Read.' }]);
+    expect(saved.mock.calls[1]).toEqual([{ name: 'tides', description: 'For tides', instructions: 'Read\u202e.' }]);
     expect(save().textContent).toBe('Saved');
     await press('Edit');
     fireEvent.change(screen.getByLabelText('Instructions'), { target: { value: 'Read twice.' } });

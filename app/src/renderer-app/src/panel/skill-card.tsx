@@ -1,6 +1,7 @@
 /** A skill that the agent proposes. It is written only when the person saves it. */
+import { legible } from '@agent-vantle/contract';
 import { isText } from '@agent-vantle/contract/reading';
-import { Icon } from '@agent-vantle/ui';
+import { ExactCommand, Icon } from '@agent-vantle/ui';
 import { useId } from 'react';
 import { host } from '../bridge';
 import { hostErrorText } from '../host-errors';
@@ -67,7 +68,7 @@ export function SkillCard({ skill, chatId, row }: { skill: ProposedSkill; chatId
             {t('New skill') + t(': ')}
             <bdi dir="ltr">{name}</bdi>
           </h3>
-          {!editing && <p dir="auto">{description}</p>}
+          {!editing && <p dir="auto">{legible(description)}</p>}
         </div>
       </div>
       {editing ? (
@@ -102,10 +103,7 @@ export function SkillCard({ skill, chatId, row }: { skill: ProposedSkill; chatId
           </div>
         </>
       ) : (
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it
-        <pre className="av-skill__text" dir="auto" tabIndex={0}>
-          {instructions}
-        </pre>
+        <ExactCommand text={legible(instructions)} dir="auto" />
       )}
       {skill.source && (
         <p className="av-hint">

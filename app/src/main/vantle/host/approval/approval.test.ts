@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { insideFolder } from '../../../../base/inside';
 import { connectorOfAction, creditsIn } from './connectors';
 import { decideApproval } from './decision';
-import { folderOf, pathsIn, placesNamedIn, rootsOf } from './places';
+import { folderOf, keptIn, pathsIn, placesNamedIn, rootsOf } from './places';
 import type { ChatPolicy, PolicySettings } from './policy';
 import { denialNote, planReply } from './reply';
 import { approvalPermission, connectorPermission, modeAllows } from './rules';
@@ -315,8 +315,13 @@ test('small readings', () => {
     throw new Error('unreadable');
   };
   const temporary = { folder: '/tmp', entries: () => ['AV-1', 'other'] };
-  const sources = { connectedFolders: () => ['/w', '/elsewhere'], attachmentsFolder: '/a', folderGrants: ['/g'], temporary };
-  expect(rootsOf('/w/chat', sources)).toEqual(['/w/chat', '/w', '/a', '/g', join('/tmp/AV-1')]);
+  const sources = {
+    connectedFolders: () => ['/w', '/elsewhere'],
+    attachments: keptIn('/a', ['/a', '/a/1/content.txt', '/b/c']),
+    folderGrants: ['/g'],
+    temporary,
+  };
+  expect(rootsOf('/w/chat', sources)).toEqual(['/w/chat', '/w', join('/a/1'), '/g', join('/tmp/AV-1')]);
   expect(rootsOf('/w/chat', { ...sources, connectedFolders: failing })).not.toContain('/w');
   // Neither the home folder nor what lies around the nearest project belongs to a chat.
   const below = (folder: string, ...connected: string[]) => rootsOf(folder, { ...sources, connectedFolders: () => connected })?.slice(0, -3);

@@ -68,10 +68,13 @@ type Answer = (decision: PolicyDecision['decision'], scope: PolicyDecision['scop
 export const outsidePlaces = ({ resources, metadata }: Omit<Request, 'action'>): string[] =>
   resources.includes('*') ? [] : (metadata?.places ?? folderOf(resources));
 
-/** The same step at the same places; null where only the beginning of its input is known. */
+/** Whether only the beginning of a step's input may be known. */
+export const isCut = (input: Record<string, unknown> | null): boolean =>
+  Object.values(input ?? {}).some((value) => typeof value === 'string' && value.length >= CUT_INPUT_TEXT);
+
+/** The same step at the same places; null where that can't be told. */
 export function stepKey(tool: string | undefined, input: Record<string, unknown> | null, places: string[]): string | null {
-  const isCut = Object.values(input ?? {}).some((value) => typeof value === 'string' && value.length >= CUT_INPUT_TEXT);
-  return input && places.length > 0 && !isCut ? JSON.stringify([tool, input, places]) : null;
+  return input && places.length > 0 && !isCut(input) ? JSON.stringify([tool, input, places]) : null;
 }
 
 /** What a step does with each of its places. */

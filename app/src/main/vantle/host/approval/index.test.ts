@@ -57,7 +57,9 @@ it('asks once for a command that needs a folder outside, and again for what can 
   const reading = { places: ['/other'], uses: ['read'] };
   expect(ask('look', 'external_directory', look, reading)).toBe(true);
   await approvals.reply('chat', 'external_directory-look', 'once');
-  expect([ask('look', 'shell', look), ask('again', 'external_directory', look, reading), ask('again', 'shell', look)]).toEqual([false, false, false]);
+  expect(ask('look', 'shell', look)).toBe(false);
+  // The place stays open to the same words. What runs there may have changed.
+  expect([ask('again', 'external_directory', look, reading), ask('again', 'shell', look)]).toEqual([false, true]);
   // Another call may have the same number.
   expect(ask('c0', 'shell', 'touch b')).toBe(true);
 });
@@ -144,13 +146,14 @@ it('asks before it lists the pictures of a folder outside the chat', async () =>
   symlinkSync(parts.folder, join(project, 'link'));
   state.folders.set('chat', project);
   const action = 'agent-vantle-tasks_show_images';
-  const asks = [undefined, 'photos', '..', 'link', '/'].map((folder, index) => {
+  // Of a long input only the beginning is known.
+  const asks = [undefined, 'photos', '..', 'link', '/', './'.repeat(1000)].map((folder, index) => {
     const toolCallId = `c${index}`;
     state.toolCalls.set(callKey('chat', toolCallId), { tool: action, input: { folder } });
     const data = { requestId: `p${index}`, sessionId: 'chat', toolCallId, action, resources: ['*'], save: [], title: '', metadata: {} };
     return approvals.asked({ type: 'approval.requested', sessionId: 'chat', at: 0, data }) !== null;
   });
-  expect(asks).toEqual([false, false, true, true, true]);
+  expect(asks).toEqual([false, false, true, true, true, true]);
 });
 
 it('lets nobody at the chats of another account, whatever the operation', async () => {

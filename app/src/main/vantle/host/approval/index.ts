@@ -15,8 +15,8 @@ import type { ApprovalOperations } from '../options';
 import { type ChatMemory, callKey, type HostState, RecentMap, type ToolCall } from '../state';
 import type { Steer } from '../steer';
 import { appOf, connectorOfAction, creditsIn } from './connectors';
-import { decideApproval, outsidePlaces, type PolicyDecision, stepKey, usesOf } from './decision';
-import { ownWords, placesNamedIn, rootsOf, temporaryEntry } from './places';
+import { decideApproval, isCut, outsidePlaces, type PolicyDecision, stepKey, usesOf } from './decision';
+import { keptIn, ownWords, placesNamedIn, rootsOf, temporaryEntry } from './places';
 import { denialNote, planReply } from './reply';
 import { writtenFile } from './written-files';
 
@@ -122,11 +122,11 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     const own = state.folders.get(router.rootOf(chat));
     const roots = rootsOf(own, {
       connectedFolders: options.connectedFolders,
-      attachmentsFolder: options.attachmentsFolder,
+      attachments: keptIn(options.attachmentsFolder, memory.readable),
       folderGrants: state.settings.folderGrants ?? [],
       temporary: { folder, entries: () => ownFoldersIn(folder) },
     });
-    const looksAt = request.action === SHOW_IMAGES && own && call ? targetOf(resolve(own, String(call.input.folder ?? '.'))) : null;
+    const looksAt = request.action === SHOW_IMAGES && own && call && !isCut(call.input) ? targetOf(resolve(own, String(call.input.folder ?? '.'))) : null;
     const asked = looksAt ? { action: 'external_directory', resources: [looksAt], metadata: { places: [looksAt] } } : request;
     return decideApproval(asked, {
       isSeen: typeof call?.input.command === 'string' && seen.get(keyOf(request)) === call.input.command,
@@ -247,9 +247,6 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       const shown = { ...event, data: { ...withStep(event.data), ...(chat && { sessionId: chat }) } };
       const decided = chat ? decide(chat, event.data) : null;
       if (!chat || !decided) return shown;
-      // The same look again: the command itself needs no second yes either.
-      const call = event.data.action === 'external_directory' ? callOf(event.data) : null;
-      if (call && memoryOf(chat).read.has(stepKey(call.tool, call.input, outsidePlaces(event.data)) ?? '')) seen.set(keyOf(event.data), call.input.command);
       answer(shown, chat, decided);
       return null;
     },

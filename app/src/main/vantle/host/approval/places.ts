@@ -55,10 +55,15 @@ export function siteOf(address: unknown): string {
 
 export interface RootSources {
   connectedFolders?(): string[];
-  attachmentsFolder?: string;
+  /** Where what was attached to the chat is kept. */
+  attachments: string[];
   folderGrants: string[];
   temporary: { folder: string; entries(): string[] };
 }
+
+/** Each attached document has a folder of its own, which holds its text, too. */
+export const keptIn = (store: string | undefined, files: string[]): string[] =>
+  store ? files.filter((file) => file !== store && insideFolder(file, store)).map((file) => join(store, relative(store, file).split(sep)[0]!)) : [];
 
 const OWN_TEMPORARY = /^(?:av-|agent-vantle|agentvantle|vantle)/i;
 
@@ -84,7 +89,7 @@ export function rootsOf(folder: string | null | undefined, sources: RootSources)
       .filter((connected) => insideFolder(folder, connected) && !insideFolder(homedir(), connected))
       .sort((one, other) => other.length - one.length)
       .slice(0, 1),
-    ...[sources.attachmentsFolder].filter((attachments) => attachments !== undefined),
+    ...sources.attachments,
     ...sources.folderGrants,
     ...read(entries, [])
       .filter((name) => OWN_TEMPORARY.test(name))

@@ -31,6 +31,8 @@ test('the file that a step writes, and what becomes of one that is there', () =>
     [`${documents}document_edit`, { path: `/home/attachments/${randomUUID()}/original-letter.docx`, overwrite: true }, { path: 'letter.docx', how: 'create' }],
     [`${documents}document_edit`, { path: `/home/attachments/${randomUUID()}/original-old.docx` }, { path: 'old-2.docx', how: 'create' }],
     ['agent-vantle-browser_brand_book', { brand: 'brands/harbour.json' }, { path: 'work/brand/harbour/guidelines.html', how: 'create' }],
+    ['agent-vantle-browser_brand_analyze', { out: 'photo.png' }, { path: 'photo.png/brand-analysis.json', how: 'create' }],
+    ['write', { filePath: 'x'.repeat(300), content: 'x' }, { path: 'x'.repeat(300), how: 'create' }],
     ['agent-vantle-media_compose_image', { save_as: 'photo.png' }, { path: 'photo.png', how: 'replace' }],
     [`${documents}archive_extract`, { path: 'a.zip' }, undefined],
     ['tickets_write', { path: 'customers.csv' }, undefined],

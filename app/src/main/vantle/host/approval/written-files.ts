@@ -75,17 +75,25 @@ function linesAfter({ content, markdown, sheets }: Input): number | undefined {
   return Array.isArray(rows) ? rows.length : undefined;
 }
 
+/** Undefined where nobody can look: the agent may name a place below a file, a name that is too long, or a closed file. */
+function seen<T>(look: (path: string) => T, path: string): T | undefined {
+  try {
+    return look(path);
+  } catch {
+    return undefined;
+  }
+}
+
 /** The file that a step writes, for the person who is asked; undefined for a step that writes none. */
 export function writtenFile(action: string, input: Input | null, folder: string | undefined): WrittenFile | undefined {
-  const look = (path: string) => statSync(path, { throwIfNoEntry: false });
-  const path = folder && writesOf(action, input, folder, (candidate) => !!look(candidate))[0];
+  const path = folder && writesOf(action, input, folder, (candidate) => !!seen(statSync, candidate))[0];
   if (!path || !input) return undefined;
   const name = relative(folder, path).replaceAll(sep, '/');
-  const found = look(path);
+  const found = seen(statSync, path);
   if (!found?.isFile()) return { path: name, how: 'create' };
   if (/_(?:edit|update)$/.test(toolName(action)) && path === resolve(folder, text(input.path))) return { path: name, how: 'change' };
   if (!found.size) return { path: name, how: 'create' };
-  const before = found.size <= LARGEST_READ ? readFileSync(path) : undefined;
+  const before = found.size <= LARGEST_READ ? seen((file) => readFileSync(file), path) : undefined;
   const after = linesAfter(input);
   const isText = before && !before.includes(0) && before.length > 0;
   return { path: name, how: 'replace', ...(isText && { lines: { before: linesIn(before.toString('utf8')), ...(after !== undefined && { after }) } }) };

@@ -86,8 +86,12 @@ function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
     ...(command ? { command } : {}),
     ...(resources.some((resource) => resource.startsWith(FOR_GOOD)) ? { mayLast: true } : {}),
     ...(words.connector ? { connector: words.connector } : {}),
-    ...(metadata.file && !OWN_WORDS.has(action) ? { file: metadata.file } : {}),
-    files: metadata.files?.map((change) => ({ ...change, path: legible(change.path) })) as Parameters<typeof ApprovalCard>[0]['request']['files'],
+    ...(metadata.file && action !== 'doom_loop' ? { file: metadata.file } : {}),
+    files: metadata.files?.map((change) => ({
+      ...change,
+      path: legible(change.path),
+      patch: legible(change.patch.replaceAll('\r\n', '\n')),
+    })) as Parameters<typeof ApprovalCard>[0]['request']['files'],
   };
   return onOpen ? <ApprovalLine request={request} onOpen={onOpen} /> : <ApprovalCard request={request} place={place} onReply={reply} />;
 }
