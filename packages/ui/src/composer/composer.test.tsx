@@ -145,6 +145,12 @@ describe('attachments', () => {
     await screen.findAllByText('Saved to Files');
   });
 
+  it('takes another file that agrees in name, size and time', async () => {
+    const { handle } = open();
+    act(() => handle.current.attach([file('a', 'x'), file('a', 'y'), file('a', 'x')]));
+    await waitFor(() => expect(attached()).toEqual(['a', 'a']));
+  });
+
   it('holds the message until every file is ready, and offers a failed one again', async () => {
     let works = false;
     const upload = vi.fn(async ({ name }: File) => {
