@@ -10,7 +10,8 @@ export interface PageNotes {
   begun?: { element: Picked; nonce: number; note: string };
 }
 
-export const pageNotes = { account: { pageNotes: {} as Readonly<Record<string, PageNotes>> } };
+/** They outlast a sign-out: their chats are there again for the same person, and for nobody else. */
+export const pageNotes = { window: { pageNotes: {} as Readonly<Record<string, PageNotes>> } };
 
 export const NO_NOTES: PageNotes = { comments: [] };
 

@@ -19,8 +19,8 @@ export interface Proposal {
   message: string;
 }
 
-/** Each by its chat and the card's row there. */
-export const proposals = { account: { proposals: {} as Readonly<Record<string, Proposal>> } };
+/** Each by its chat and the card's row there; like notes on pages, they outlast a sign-out. */
+export const proposals = { window: { proposals: {} as Readonly<Record<string, Proposal>> } };
 
 export const proposalKey = (chatId: string, row: string): string => `${chatId}\n${row}`;
 
