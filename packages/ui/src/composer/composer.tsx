@@ -118,6 +118,7 @@ export function Composer<Content>(props: ComposerProps<Content>) {
     if (!isReady(message)) return;
     // What came back from the queue, or was dictated, has joined what stood here.
     if (isTooLong(message.text, LONGEST_TEXT)) return setProblem(strings.textTooLong);
+    if (message.files.length > maxFiles) return setProblem(strings.attachLimit(maxFiles));
     let content: Content;
     try {
       content = props.build(message.text, message.files);
