@@ -145,10 +145,10 @@ describe('after a reload of the page', () => {
     const notes = { [`${other.id}\n/p\nindex.html`]: { comments: [{ selector: 'h1', text: '', width: 1, height: 1, dir: 'ltr', note: 'Smaller' }] } };
     const draft = { name: 'tides', description: 'For tides', instructions: 'Read.' };
     const proposal = { draft, editing: true, saving: 'busy', message: '' } as const;
-    store.setState({ pageNotes: notes, proposals: { [`${other.id}\nr`]: proposal } });
+    store.setState({ pageNotes: notes, designStyle: 'signal-ai', proposals: { [`${other.id}\nr`]: proposal } });
     store.setChat(other.id, { begun: { q: { step: 0, picks: [], typed: ['Light green'] } } });
     const next = await reloaded(fake);
-    expect(next.getState().proposals).toEqual({ [`${other.id}\nr`]: { ...proposal, saving: 'ready' } });
+    expect(next.getState()).toMatchObject({ designStyle: 'signal-ai', proposals: { [`${other.id}\nr`]: { ...proposal, saving: 'ready' } } });
     expect([next.getState().pageNotes, readDraft(`desktop:sam@example.com:${other.id}`)?.text]).toEqual([notes, 'Light green']);
   });
 

@@ -1,5 +1,5 @@
 /** What the person has written and not yet sent survives the page: whatever changes among them is saved at once. */
-import { record } from '@agent-vantle/contract/reading';
+import { isText, record } from '@agent-vantle/contract/reading';
 import { recordOf, savedValue } from '../saved-value';
 import { withoutChat } from './entries';
 import type { Page } from './page';
@@ -23,6 +23,7 @@ const KEYS = {
   spokenCall: 'av-spoken-call',
   pageNotes: 'av-page-notes',
   proposals: 'av-skill-proposals',
+  designStyle: 'av-new-chat-style',
 } as const;
 export const WAITING_KEYS: readonly string[] = Object.values(KEYS);
 
@@ -49,6 +50,8 @@ export function createWaitingMessages({ getState, setState, setChat, subscribe, 
 
   const pageNotes = savedValue(KEYS.pageNotes, recordOf(isPageNotes));
   const proposals = savedValue(KEYS.proposals, proposalsOf);
+  /** The words of the next chat may speak of it. */
+  const designStyle = savedValue(KEYS.designStyle, (stored) => (isText(stored) ? stored : null));
   onChatDeleted((chatId) => setState((now) => ({ pageNotes: withoutChat(now.pageNotes, chatId), proposals: withoutChat(now.proposals, chatId) })));
 
   let saved = getState();
@@ -66,8 +69,13 @@ export function createWaitingMessages({ getState, setState, setChat, subscribe, 
     if (now.spokenCall !== before.spokenCall) spokenCall.set(now.spokenCall ?? undefined);
     if (now.pageNotes !== before.pageNotes) pageNotes.set(now.pageNotes);
     if (now.proposals !== before.proposals) proposals.set(now.proposals);
+    if (now.designStyle !== before.designStyle) designStyle.set(now.designStyle ?? undefined);
     if (isQueued) queues.set(Object.fromEntries(Object.entries(now.chats).flatMap(([id, { sendQueue }]) => (sendQueue.length > 0 ? [[id, sendQueue]] : []))));
-    if (isQueued || isBegun || (['queued', 'underway', 'topicHold', 'spokenCall', 'pageNotes', 'proposals'] as const).some((key) => now[key] !== before[key]))
+    if (
+      isQueued ||
+      isBegun ||
+      (['queued', 'underway', 'topicHold', 'spokenCall', 'pageNotes', 'proposals', 'designStyle'] as const).some((key) => now[key] !== before[key])
+    )
       onSaved();
   });
 
@@ -75,7 +83,7 @@ export function createWaitingMessages({ getState, setState, setChat, subscribe, 
     restore(): void {
       const waiting = queues.get();
       setState({ underway: underway.get(), queued: queued.get(), topicHold: topicHold.get(), spokenCall: spokenCall.get() });
-      setState({ pageNotes: pageNotes.get(), proposals: proposals.get() });
+      setState({ pageNotes: pageNotes.get(), proposals: proposals.get(), designStyle: designStyle.get() });
       for (const [chatId, sendQueue] of Object.entries(waiting)) setChat(chatId, { sendQueue });
     },
   };
