@@ -88,14 +88,14 @@ describe('a skill from elsewhere', () => {
 
   test('comes with its source and what it leaves behind; no other file is read for one', async () => {
     const folder = mkdtempSync(join(tmpdir(), 'av-skill-'));
-    const text = '---\nname: tides\ndescription: For tides\n---\n\nRun scripts/read.py';
+    const text = '---\nname: tides\ndescription: "For \\"tides\\""\n---\n\nRun scripts/read.py';
     mkdirSync(join(folder, 'tides', 'scripts'), { recursive: true });
     writeFileSync(join(folder, 'tides', 'SKILL.md'), text);
     writeFileSync(join(folder, 'tides', 'scripts', 'read.py'), 'run("sudo ls")');
     writeFileSync(join(folder, 'secret.txt'), text);
     expect(await importSkill('tides', folder)).toEqual({
       name: 'tides',
-      description: 'For tides',
+      description: 'For "tides"',
       instructions: 'Run scripts/read.py',
       source: 'tides',
       folder: realpathSync(join(folder, 'tides')),
@@ -110,7 +110,7 @@ describe('a skill from elsewhere', () => {
     await expect(importSkill('secret.txt', folder)).rejects.toThrow('no SKILL.md');
     const whole = `For tides. ${'Also for the moon. '.repeat(20)}Never for rain.`;
     mkdirSync(join(folder, 'moon'));
-    writeFileSync(join(folder, 'moon', 'SKILL.md'), text.replace('For tides', whole));
+    writeFileSync(join(folder, 'moon', 'SKILL.md'), text.replace(/"For .*"/, whole));
     expect((await importSkill('moon', folder)).instructions).toBe(`${whole}\n\nRun scripts/read.py`);
     const pages = (listing: string) => async (address: string) => ({ address, title: '', text: address.includes('api.github.com') ? listing : text });
     const link = 'https://github.com/a/tides';

@@ -62,3 +62,6 @@ export const bytes: Reader<Uint8Array> = (value) =>
 
 /** For values whose exact rules stand with their handler. */
 export const untouched = <T>(value: unknown): T => value as T;
+
+/** A skill's description as its author wrote it: in the file, quotes and backslashes in it have a backslash before them. */
+export const descriptionText = (written: string): string => written.replace(/\\(["\\])/g, '$1');

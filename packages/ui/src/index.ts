@@ -43,6 +43,7 @@ export * from './rows';
 export * from './settings';
 export * from './sidebar';
 export * from './strings';
+export * from './text-limit';
 export * from './thread';
 export * from './viewer/context';
 export * from './viewer/copy';

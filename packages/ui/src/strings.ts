@@ -282,7 +282,7 @@ const templates = (t: Translate) => ({
   imagesFailed: (n: number) => t('{n} images could not be generated.', { n }),
   imagesReady: (n: number) => t('{n} images ready', { n }),
   remove: (name: string) => t('Remove {name}', { name }),
-  answerLimit: (n: number) => t('An answer here holds up to {n} characters.', { n }),
+  textLimit: (n: number) => t('This field holds up to {n} characters.', { n }),
   attachLimit: (n: number) => t('Attach up to {n} files per message.', { n }),
   actionsFor: (title: string) => t('Actions for {title}', { title }),
   allowanceLeft: (percent: number) => t('{n}% of monthly allowance left', { n: percent }),

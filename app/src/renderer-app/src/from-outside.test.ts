@@ -57,5 +57,5 @@ it.each([
 
 it('describes a shipped skill to the person, and leaves other skills their own words', () => {
   expect(skillText('Handles existing PDF files. For a new one use pdf-designer.')).toMatch(/^Travaille sur des PDF existants/);
-  expect(skillText('Mes notes. En vrac.')).toBe('Mes notes. En vrac.');
+  expect(skillText('Mes \\"notes\\" de C:\\\\a.')).toBe('Mes "notes" de C:\\a.');
 });

@@ -1,5 +1,6 @@
 /** What the main process and the service say in English, in the person's language as far as its catalog knows the sentence. */
 import { HOST_ERRORS } from '@agent-vantle/contract';
+import { descriptionText } from '@agent-vantle/contract/reading';
 import { isTranslated, language, msg, t } from './i18n';
 
 const KNOWN = new Set<string>(Object.values(HOST_ERRORS));
@@ -94,5 +95,5 @@ const FIRST_SENTENCE = /^.*?[.!?](?= |$)/;
 /** What a skill is for. The rest of a shipped skill's description tells the agent when to use another one. */
 export function skillText(description: string): string {
   const [first = ''] = description.match(FIRST_SENTENCE) ?? [];
-  return isTranslated(first) ? t(first) : description;
+  return isTranslated(first) ? t(first) : descriptionText(description);
 }

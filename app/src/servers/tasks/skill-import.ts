@@ -1,6 +1,7 @@
 /** Reads a skill that the person hands over, and tells what in it deserves a look before it is saved. */
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
+import { descriptionText } from '@agent-vantle/contract/reading';
 import { parse } from '../../base/front-matter';
 import { readWebPage } from '../web/page-reader';
 
@@ -125,14 +126,15 @@ export async function importSkill(from: string, folder: string, fetch = readWebP
   const { text, warnings, folder: own } = address ? await fromGitHub(address, fetch) : await fromDisk(resolve(folder, from));
   const about = parse(text);
   if (!about?.name) throw new Error('That file is no skill: it has no block with a name and a description at its top.');
+  const description = descriptionText(about.description);
   const body = text.replace(/^\uFEFF?---[\s\S]*?\r?\n---[ \t]*(?:\r?\n|$)/, '').trim();
   // What would be cut off when the skill is saved stands in its instructions as well.
-  const instructions = about.description.length > LONGEST_DESCRIPTION ? `${about.description}\n\n${body}` : body;
+  const instructions = description.length > LONGEST_DESCRIPTION ? `${description}\n\n${body}` : body;
   if (instructions.length > LONGEST) throw new Error('The instructions are longer than 16,384 characters. Offer a shorter version with skill_propose.');
   const found = [...new Set([...warnings, ...risksOf(text)])];
   return {
     name: about.name,
-    description: about.description,
+    description,
     instructions,
     source: from,
     ...(own ? { folder: own } : {}),

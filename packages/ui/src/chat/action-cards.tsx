@@ -1,6 +1,6 @@
 import { useId, useState } from 'react';
 import { Icon, type IconName } from '../icon';
-import { useUiStrings } from '../strings';
+import { isTooLong, TextLimit } from '../text-limit';
 import { useSeenFirst } from './seen-first';
 
 export interface CardAction {
@@ -63,12 +63,10 @@ interface ImageChoiceProps {
 const LONGEST_REQUEST = 2000;
 
 export function ImageChoiceCard({ description, labels, busy, onDescribe, onChoose }: ImageChoiceProps) {
-  const strings = useUiStrings();
   const id = useId();
   const [text, setText] = useState(description);
   const { card, unseen } = useSeenFirst<HTMLElement>();
-  const isTooLong = text.trim().length > LONGEST_REQUEST;
-  const disabled = busy || unseen || !text.trim() || isTooLong;
+  const disabled = busy || unseen || !text.trim() || isTooLong(text, LONGEST_REQUEST);
   return (
     <section ref={card} tabIndex={-1} role="group" aria-labelledby={`${id}-title`} dir="auto" className="av-card is-info">
       <div className="av-card__head">
@@ -95,11 +93,7 @@ export function ImageChoiceCard({ description, labels, busy, onDescribe, onChoos
             onDescribe?.(target.value);
           }}
         />
-        {isTooLong && (
-          <p role="alert" className="av-error">
-            {strings.answerLimit(LONGEST_REQUEST)}
-          </p>
-        )}
+        <TextLimit text={text} most={LONGEST_REQUEST} />
       </div>
       <div className="av-card__actions">
         <button type="button" className="av-btn" disabled={disabled} onClick={() => onChoose('search', text)}>

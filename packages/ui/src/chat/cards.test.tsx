@@ -95,7 +95,7 @@ describe('question card', () => {
       render(<QuestionCard request={{ questions: [paper] }} onAnswer={onAnswer} />);
       const write = (value: string) => fireEvent.change(screen.getByRole('textbox'), { target: { value } });
       write('x'.repeat(2001));
-      expect(screen.getByRole('alert').textContent).toBe('An answer here holds up to 2000 characters.');
+      expect(screen.getByRole('alert').textContent).toBe('This field holds up to 2000 characters.');
       fireEvent.click(screen.getByRole('radio', { name: 'A4' }));
       fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' });
       expect(button('Send').disabled).toBe(true);
@@ -207,7 +207,7 @@ test('the picture request is passed on as typed', async () => {
   await userEvent.click(button('Search'));
   expect(onChoose.mock.calls).toEqual([['search', ' sea ']]);
   fireEvent.change(screen.getByLabelText('What'), { target: { value: 'x'.repeat(2001) } });
-  expect([screen.getByRole('alert').textContent, button('Search').disabled]).toEqual(['An answer here holds up to 2000 characters.', true]);
+  expect([screen.getByRole('alert').textContent, button('Search').disabled]).toEqual(['This field holds up to 2000 characters.', true]);
 });
 
 test('an action card shows only the ways on it has', () => {

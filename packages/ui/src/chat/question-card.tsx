@@ -3,6 +3,7 @@ import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState
 import { Icon } from '../icon';
 import type { AskedQuestion } from '../rows';
 import { useUiStrings } from '../strings';
+import { isTooLong, TextLimit } from '../text-limit';
 
 export interface AskedItem extends AskedQuestion {
   header?: string;
@@ -54,9 +55,6 @@ function namedOptions(words: string, options: AskedQuestion['options']): { label
   return { labels, only };
 }
 
-/** In a low window it would come up behind what stands below the card. */
-const intoView = (element: HTMLElement | null) => element?.scrollIntoView?.({ block: 'nearest' });
-
 export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismiss, elapsed, answered, automatic }: QuestionCardProps) {
   const strings = useUiStrings();
   const titleId = useId();
@@ -94,8 +92,8 @@ export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismis
     const own = (typed[index] ?? '').trim();
     return [...(picks[index] ?? []), ...(own ? [own] : [])];
   };
-  const isTooLong = (index: number) => (typed[index] ?? '').trim().length > LONGEST_ANSWER;
-  const isReady = (index: number) => !isTooLong(index) && (Boolean(questions[index]?.optional) || answerOf(index).length > 0);
+  const isOver = (index: number) => isTooLong(typed[index] ?? '', LONGEST_ANSWER);
+  const isReady = (index: number) => !isOver(index) && (Boolean(questions[index]?.optional) || answerOf(index).length > 0);
   const allReady = questions.every((_, index) => isReady(index));
 
   const reopen = () => {
@@ -118,7 +116,7 @@ export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismis
     onDismiss?.();
   };
   const sendOwn = () => {
-    if (!typed[0]?.trim() || isTooLong(0)) return;
+    if (!typed[0]?.trim() || isOver(0)) return;
     send(question?.multiple ? undefined : [[typed[0].trim()]]);
   };
 
@@ -133,7 +131,7 @@ export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismis
       if (!typed[step]?.trim()) goOn.current = setTimeout(() => goTo(step + 1), GO_ON_MS);
       return;
     }
-    if (isTooLong(0)) return;
+    if (isOver(0)) return;
     const own = (typed[0] ?? '').trim();
     // The pause shows the choice; the answer goes out even when the card has left the screen by then.
     setSent(true);
@@ -254,15 +252,11 @@ export function QuestionCard({ request, busy, onAnswer, onLeave, begun, onDismis
                 onChange={(event) => setTyped(Object.assign([...typed], { [step]: event.target.value }))}
               />
               {single && (
-                <button type="button" className="av-btn" disabled={locked || !typed[0]?.trim() || isTooLong(0)} onClick={sendOwn}>
+                <button type="button" className="av-btn" disabled={locked || !typed[0]?.trim() || isOver(0)} onClick={sendOwn}>
                   {strings.sendTyped}
                 </button>
               )}
-              {isTooLong(step) && (
-                <p ref={intoView} role="alert" className="av-error">
-                  {strings.answerLimit(LONGEST_ANSWER)}
-                </p>
-              )}
+              <TextLimit text={typed[step] ?? ''} most={LONGEST_ANSWER} />
             </div>
           )}
         </>

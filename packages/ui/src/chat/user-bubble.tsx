@@ -1,6 +1,7 @@
 import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { IconButton } from '../icon-button';
 import type { UiStrings } from '../strings';
+import { isTooLong, LONGEST_TEXT, TextLimit } from '../text-limit';
 import { useImageViewer, type ViewerItem } from '../viewer/context';
 import { isLongMessage, linkify } from './message-text';
 import { useCopied } from './use-copied';
@@ -104,7 +105,7 @@ function EditForm({ text, copy, onEdit, onEditing, onDone }: EditFormProps) {
   const send = async (event?: FormEvent) => {
     event?.preventDefault();
     const trimmed = edited.trim();
-    if (!trimmed || sending) return;
+    if (!trimmed || isTooLong(trimmed, LONGEST_TEXT) || sending) return;
     setSending(true);
     isSent.current = true;
     setError('');
@@ -142,6 +143,7 @@ function EditForm({ text, copy, onEdit, onEditing, onDone }: EditFormProps) {
         value={edited}
         onChange={(event) => change(event.target.value)}
       />
+      <TextLimit text={edited} most={LONGEST_TEXT} />
       {error && (
         <p role="alert" className="av-error">
           {error}
@@ -151,7 +153,7 @@ function EditForm({ text, copy, onEdit, onEditing, onDone }: EditFormProps) {
         <button type="button" className="av-btn is-small" onClick={close}>
           {copy.cancel}
         </button>
-        <button type="submit" className="av-btn is-accent is-small" disabled={sending || !edited.trim()}>
+        <button type="submit" className="av-btn is-accent is-small" disabled={sending || !edited.trim() || isTooLong(edited, LONGEST_TEXT)}>
           {copy.send}
         </button>
       </div>

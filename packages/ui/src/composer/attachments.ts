@@ -7,7 +7,13 @@ import type { AttachmentRules, ComposerFile } from './types';
 
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : '');
 
-const sameFile = (a: File, b: File) => a.name === b.name && a.size === b.size && a.lastModified === b.lastModified;
+const looksSame = (a: File, b: File) => a.name === b.name && a.size === b.size && a.lastModified === b.lastModified;
+
+/** Files of two folders may agree in all that, as those out of one archive do. */
+async function isAmong(files: File[], wanted: File): Promise<boolean> {
+  const [own, ...others] = await Promise.all([wanted, ...files].map(async (file) => new Uint8Array(await file.arrayBuffer())));
+  return others.some((bytes) => bytes.every((byte, index) => byte === own![index]));
+}
 
 /** An attachment that is already on this computer. */
 export const savedAttachment = ({ name, size, saved }: DraftFile): ComposerFile => ({
@@ -46,6 +52,11 @@ export function useAttachments({ maxFiles, validate, upload }: AttachmentRules) 
     if (uploads.current.get(id) === running) uploads.current.delete(id);
   }
 
+  function join(added: ComposerFile[]): void {
+    setFiles((list) => [...list, ...added]);
+    for (const entry of added) void start(entry);
+  }
+
   /** Answers why files were left out, as one line. */
   function add(chosen: Iterable<File>): string {
     const refusals = new Set<string>();
@@ -62,11 +73,15 @@ export function useAttachments({ maxFiles, validate, upload }: AttachmentRules) 
         refusals.add(messageOf(error) || strings.unsupportedFile);
         continue;
       }
-      if (list.some((entry) => sameFile(entry.file, file))) continue;
-      added.push({ id: crypto.randomUUID(), name: file.name, size: file.size, file, status: 'uploading' });
+      const entry: ComposerFile = { id: crypto.randomUUID(), name: file.name, size: file.size, file, status: 'uploading' };
+      const alike = list.map((other) => other.file).filter((other) => looksSame(other, file));
+      if (alike.length === 0) added.push(entry);
+      else
+        void isAmong(alike, file)
+          .catch(() => false)
+          .then((isThere) => isThere || join([entry]));
     }
-    setFiles((list) => [...list, ...added]);
-    for (const entry of added) void start(entry);
+    join(added);
     return [...refusals].join(' ');
   }
 

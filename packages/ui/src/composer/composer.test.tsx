@@ -145,6 +145,12 @@ describe('attachments', () => {
     await screen.findAllByText('Saved to Files');
   });
 
+  it('takes another file that agrees in name, size and time', async () => {
+    const { handle } = open();
+    act(() => handle.current.attach([file('a', 'x'), file('a', 'y'), file('a', 'x')]));
+    await waitFor(() => expect(attached()).toEqual(['a', 'a']));
+  });
+
   it('holds the message until every file is ready, and offers a failed one again', async () => {
     let works = false;
     const upload = vi.fn(async ({ name }: File) => {
@@ -229,10 +235,20 @@ describe('drafts', () => {
     expect(attached()).toEqual(['b.pdf']);
   });
 
-  it('stay, however old and long they are', () => {
+  it('stay, however old and long they are, and are sent only as far as they go whole', async () => {
     writeDraft('me:new', draft('x'.repeat(299_000), 400 * 24 * HOUR));
-    open({ draftKey: 'me:new' });
+    const { user, handle, props } = open({ draftKey: 'me:new', maxFiles: 1 });
     expect(box().value).toHaveLength(299_000);
+    // Taken back from the queue.
+    act(() => handle.current.putBack('y'.repeat(2_000)));
+    await user.click(screen.getByRole('button', { name: 'Send message' }));
+    expect(screen.getByRole('alert').textContent).toMatch(/^This is too much text/);
+    fireEvent.change(box(), { target: { value: 'Short' } });
+    act(() => handle.current.putBack('', [{ path: '/files/b.pdf', name: 'b.pdf' }]));
+    await user.click(screen.getByRole('button', { name: 'Send message' }));
+    expect(screen.getByRole('alert').textContent).toBe('Attach up to 1 files per message.');
+    expect(attached()).toEqual(['b.pdf', 'a.pdf']);
+    expect(props.onSend).not.toHaveBeenCalled();
   });
 
   it.each(['another chat opens', 'the screen closes'])('bring back an attachment that was still being read when %s', async (event) => {

@@ -6,6 +6,7 @@ import { Icon } from '../icon';
 import { IconButton } from '../icon-button';
 import { usePopover } from '../popover';
 import { useUiStrings } from '../strings';
+import { isTooLong, LONGEST_TEXT } from '../text-limit';
 import { AttachmentList } from './attachment-list';
 import { messageOf, savedAttachment, useAttachments } from './attachments';
 import { useLiveState } from './live-state';
@@ -13,9 +14,6 @@ import { QuoteChip } from './quote-chip';
 import { joinMessages, useSavedDraft, type WrittenMessage } from './saved-draft';
 import { useSlashList } from './slash-list';
 import type { ComposerProps, SlashItem } from './types';
-
-/** The host takes a little more. Far beyond it a message box no longer answers its keys. */
-const LONGEST_TEXT = 300_000;
 
 /** The name of a picture that comes from the clipboard and from no file. */
 const DRAWN = /^(?:image\.\w+)?$/i;
@@ -118,6 +116,9 @@ export function Composer<Content>(props: ComposerProps<Content>) {
     const message = written();
     // The box may have been emptied since it was drawn, by the same key pressed twice.
     if (!isReady(message)) return;
+    // What came back from the queue, or was dictated, has joined what stood here.
+    if (isTooLong(message.text, LONGEST_TEXT)) return setProblem(strings.textTooLong);
+    if (message.files.length > maxFiles) return setProblem(strings.attachLimit(maxFiles));
     let content: Content;
     try {
       content = props.build(message.text, message.files);

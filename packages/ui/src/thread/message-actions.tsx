@@ -5,6 +5,7 @@ import { useCopied } from '../chat/use-copied';
 import { IconButton } from '../icon-button';
 import { speakText } from '../read-aloud';
 import { useUiStrings } from '../strings';
+import { isTooLong, TextLimit } from '../text-limit';
 
 export type Rating = 1 | -1;
 
@@ -46,7 +47,7 @@ function NoteForm({ onSend, onSkip }: { onSend(note: string): void; onSkip(): vo
   useEffect(() => field.current!.focus(), []);
   const send = (event: FormEvent) => {
     event.preventDefault();
-    onSend(note.trim().slice(0, LONGEST_NOTE));
+    if (!isTooLong(note, LONGEST_NOTE)) onSend(note.trim());
   };
   return (
     <form
@@ -63,15 +64,15 @@ function NoteForm({ onSend, onSkip }: { onSend(note: string): void; onSkip(): vo
         ref={field}
         className="av-input"
         dir="auto"
-        maxLength={LONGEST_NOTE}
         placeholder={strings.whatWasWrong}
         aria-label={strings.whatWasWrong}
         value={note}
         onChange={(event) => setNote(event.target.value)}
       />
-      <button type="submit" className="av-btn">
+      <button type="submit" className="av-btn" disabled={isTooLong(note, LONGEST_NOTE)}>
         {strings.sendFeedback}
       </button>
+      <TextLimit text={note} most={LONGEST_NOTE} />
     </form>
   );
 }

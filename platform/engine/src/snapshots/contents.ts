@@ -96,7 +96,7 @@ export function createContents(place: string) {
     let done: Copied[] = [];
     let from = performance.now();
     const save = () => {
-      if (done.length) journal.append(...done);
+      if (done.length) journal.append(done);
       done = [];
     };
     try {

@@ -145,7 +145,7 @@ export async function putBack(plan: Plan, record: Record, chat: string, tell: (p
   const { acts, asides } = actsOf(plan, record, away);
   const note = noteOf(place);
   await rm(away, { recursive: true, force: true });
-  note.append({ chat, away });
+  note.append([{ chat, away }]);
   try {
     if (acts.length) await mkdir(away, { recursive: true, mode: 0o700 });
     const names = new Map([...present].map(([group, file]) => [group, join(root, file)]));
@@ -157,7 +157,7 @@ export async function putBack(plan: Plan, record: Record, chat: string, tell: (p
       if (!is || is.size !== now.size || is.time !== now.time || is.inode !== now.inode) throw new Outdated(file);
     }
     tell(acts.flatMap(pathsIn));
-    note.append(...acts);
+    note.append(acts);
     for (const act of acts) await carryOut(act);
   } catch (error) {
     await mend(place);

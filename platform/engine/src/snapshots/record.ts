@@ -118,7 +118,7 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
   function save(batch: Batch): void {
     try {
       if (isBehind) journal.rewrite(batches);
-      else journal.append(batch);
+      else journal.append([batch]);
       isBehind = false;
     } catch (error) {
       if (!isDiskFull(error)) throw error;

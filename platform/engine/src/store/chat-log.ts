@@ -114,7 +114,7 @@ export function createChatLog(journal: Journal<Entry>): ChatLog {
     const repair = behind;
     behind = true;
     if (repair) journal.rewrite(whole());
-    else journal.append(...changes);
+    else journal.append(changes);
     behind = false;
   }
 
@@ -153,7 +153,7 @@ export function createChatLog(journal: Journal<Entry>): ChatLog {
     back: (record, aside) => replace(bringBack(messages, record, aside)),
     wait(wait) {
       mayWrite();
-      journal.append({ wait });
+      journal.append([{ wait }]);
       apply({ wait });
     },
     take: (take) => change({ take }),

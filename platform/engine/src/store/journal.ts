@@ -6,7 +6,7 @@ import { putInPlaceSync } from '@agent-vantle/system/files';
 /** A file of JSON lines that only grows. A process may be killed at any byte: only the line being written is lost. */
 export interface Journal<T> {
   read(): T[];
-  append(...entries: T[]): void;
+  append(entries: readonly T[]): void;
   /** Puts a shorter history in the place of the present one, all or nothing. */
   rewrite(entries: T[]): void;
   /** The same, when there is room for it: the long one serves as well. */
@@ -14,7 +14,7 @@ export interface Journal<T> {
   remove(): void;
 }
 
-const lines = (entries: unknown[]) => entries.map((entry) => `${JSON.stringify(entry)}\n`).join('');
+const lines = (entries: readonly unknown[]) => entries.map((entry) => `${JSON.stringify(entry)}\n`).join('');
 
 /** Every entry is a record, and what it puts in has a name: "null" and the like are damage. */
 function isEntry(value: unknown): boolean {
@@ -89,7 +89,7 @@ export function createJournal<T>(file: string): Journal<T> {
       }
       return entries;
     },
-    append(...entries) {
+    append(entries) {
       const target = open();
       try {
         torn ??= endsInHalfLine(target);

@@ -85,7 +85,7 @@ it('shows a chat that a newer version has continued, and changes nothing in it',
 it.runIf(process.platform === 'linux')('keeps the longer history when the disk is full', () => {
   const file = join(folder, 'some.jsonl');
   const journal = createJournal<{ drop: string }>(file);
-  journal.append({ drop: 'a' }, { drop: 'b' });
+  journal.append([{ drop: 'a' }, { drop: 'b' }]);
   symlinkSync('/dev/full', `${file}.next`);
   expect(() => journal.rewrite([{ drop: 'b' }])).toThrow('ENOSPC');
   expect(journal.read()).toEqual([{ drop: 'a' }, { drop: 'b' }]);

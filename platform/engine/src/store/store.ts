@@ -80,7 +80,7 @@ export function createStore(folder: string): Store {
     try {
       const found = describedBy(id, log(id));
       if (!found) continue;
-      index.append({ put: found });
+      index.append([{ put: found }]);
       sessions.set(id, found);
     } catch {
       // It can't be read, or the disk is full: the other chats open, and the next start tries again.
@@ -98,7 +98,7 @@ export function createStore(folder: string): Store {
     sessions: () => sessions.values(),
     session: (id) => sessions.get(id),
     save(session) {
-      index.append({ put: session });
+      index.append([{ put: session }]);
       sessions.set(session.id, session);
       log(session.id).describe(session);
     },
@@ -107,7 +107,7 @@ export function createStore(folder: string): Store {
       log(id).remove();
       rmSync(join(folder, 'files', id), { recursive: true, force: true });
       logs.delete(id);
-      index.append({ drop: id });
+      index.append([{ drop: id }]);
       sessions.delete(id);
       working.delete(id);
       clearTimeout(tidying);
@@ -118,7 +118,7 @@ export function createStore(folder: string): Store {
       if (working.has(id) === on) return;
       if (on) working.add(id);
       else working.delete(id);
-      index.append(on ? { working: id } : { resting: id });
+      index.append([on ? { working: id } : { resting: id }]);
     },
     keepFile(id, bytes) {
       const name = createHash('sha256').update(bytes).digest('hex');

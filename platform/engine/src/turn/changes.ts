@@ -160,27 +160,18 @@ export function createChanges({ store, snapshots }: Services) {
 
   function joined(sessionID: string, since: readonly StoredMessage[], taken: readonly (TakenBack & { directory: string })[], isGone: boolean): UndoneChanges {
     const { files, unrecorded } = unknownIn(since);
-    const undone: UndoneChanges = {
-      files: [],
-      meanwhile: [],
-      lost: [],
-      stayed: [],
+    const folders = taken.map((each) => ({ each, seen: namesOf(sessionID, each.directory) }));
+    return {
+      files: folders.flatMap(({ each, seen }) => each.files.map((row) => ({ ...row, file: seen(row.file), ...(row.from && { from: seen(row.from) }) }))),
+      meanwhile: folders.flatMap(({ each, seen }) => each.meanwhile.map(seen)),
+      lost: folders.flatMap(({ each, seen }) => each.lost.map(seen)),
+      stayed: folders.flatMap(({ each, seen }) => each.stayed.map(seen)),
+      asides: folders.flatMap(({ each, seen }) => each.asides.map(({ file, name }) => ({ file: seen(file), name: seen(name) }))),
+      history: folders.flatMap(({ each, seen }) => each.history.map((folder) => seen(folder) || '.')),
       older: files,
-      asides: [],
-      history: [],
       unrecorded: unrecorded || isGone,
       commands: since.some(hasRun),
     };
-    for (const each of taken) {
-      const seen = namesOf(sessionID, each.directory);
-      undone.files.push(...each.files.map((row) => ({ ...row, file: seen(row.file), ...(row.from && { from: seen(row.from) }) })));
-      undone.meanwhile.push(...each.meanwhile.map(seen));
-      undone.lost.push(...each.lost.map(seen));
-      undone.stayed.push(...each.stayed.map(seen));
-      undone.asides.push(...each.asides.map(({ file, name }) => ({ file: seen(file), name: seen(name) })));
-      undone.history.push(...each.history.map((folder) => seen(folder) || '.'));
-    }
-    return undone;
   }
 
   return {

@@ -1,5 +1,5 @@
 /** Prepares a request to study an installed program or a website and to build an own version of it. */
-import { Icon, useModal } from '@agent-vantle/ui';
+import { Icon, isTooLong, TextLimit, useModal } from '@agent-vantle/ui';
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { call, host } from '../bridge';
 import { msg, t } from '../i18n';
@@ -123,9 +123,10 @@ function OpenStudy({ start = 'app', onClose, onRequest, site: [{ address, wish }
     setSite({ address: '', wish: '' });
   }
 
+  const isHeld = busy || (side === 'site' && isTooLong(wish, LONGEST_WISH));
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (!busy) void (side === 'site' ? studySite() : studyApp());
+    if (!isHeld) void (side === 'site' ? studySite() : studyApp());
   };
 
   return (
@@ -202,12 +203,12 @@ function OpenStudy({ start = 'app', onClose, onRequest, site: [{ address, wish }
                 id={`${id}wish`}
                 className="av-input"
                 dir="auto"
-                maxLength={LONGEST_WISH}
                 placeholder={t('For example: the pricing page in my brand')}
                 value={wish}
                 disabled={busy}
                 onChange={({ target }) => setSite({ address, wish: target.value })}
               />
+              <TextLimit text={wish} most={LONGEST_WISH} />
             </div>
           </>
         )}
@@ -239,7 +240,7 @@ function OpenStudy({ start = 'app', onClose, onRequest, site: [{ address, wish }
           <button type="button" className="av-btn" disabled={busy} onClick={onClose}>
             {t('Cancel')}
           </button>
-          <button ref={main} type="submit" className="av-btn is-accent" disabled={busy}>
+          <button ref={main} type="submit" className="av-btn is-accent" disabled={isHeld}>
             {t(busy ? texts.busy : texts.start)}
           </button>
         </div>

@@ -34,39 +34,46 @@ const FIRST_LINES = 1000;
 
 type Loaded = { state: 'loading' } | { state: 'error'; message: string } | { state: 'app' } | { state: 'shown'; record: PreviewPayload };
 
+/** Runs `look` now, and again each second while the window can be seen; the answer ends it. */
+function follow(look: () => Promise<void>): () => void {
+  let wanted = true;
+  let timer: ReturnType<typeof setTimeout>;
+  const goOn = () => {
+    if (wanted) timer = setTimeout(() => (document.visibilityState === 'visible' ? void look().then(goOn) : goOn()), LOOK_MS);
+  };
+  void look().then(goOn);
+  return () => {
+    wanted = false;
+    clearTimeout(timer);
+  };
+}
+
+const versionOf = (folder: string, path: string) => call(host().engine.fileVersion(folder, path)).catch(() => '');
+
 /** The file as it is now: the agent, or another program, may go on with it while it is shown. */
 function useRecord({ directory, path, app }: PreviewTarget): Loaded {
   const [loaded, setLoaded] = useState<Loaded>({ state: 'loading' });
   useEffect(() => {
     if (app) return setLoaded({ state: 'app' });
     let wanted = true;
-    let timer: ReturnType<typeof setTimeout>;
     let read: string | undefined;
     setLoaded({ state: 'loading' });
-    const { engine } = host();
-    async function follow() {
-      const version = await call(engine.fileVersion(directory, path)).catch(() => '');
-      if (wanted && version !== read) {
-        read = version;
-        const next = await call(engine.previewFile(directory, path)).then(
-          (record): Loaded => ({ state: 'shown', record }),
-          (error: Error): Loaded => {
-            if (wanted) reportPanelError('file_preview_failed', error.message, path);
-            return { state: 'error', message: failureText(error) };
-          },
-        );
-        if (wanted) setLoaded(next);
-      }
-      if (wanted) timer = setTimeout(look, LOOK_MS);
-    }
-    const look = () => {
-      if (document.visibilityState === 'visible') void follow();
-      else timer = setTimeout(look, LOOK_MS);
-    };
-    void follow();
+    const end = follow(async () => {
+      const version = await versionOf(directory, path);
+      if (!wanted || version === read) return;
+      read = version;
+      const next = await call(host().engine.previewFile(directory, path)).then(
+        (record): Loaded => ({ state: 'shown', record }),
+        (error: Error): Loaded => {
+          if (wanted) reportPanelError('file_preview_failed', error.message, path);
+          return { state: 'error', message: failureText(error) };
+        },
+      );
+      if (wanted) setLoaded(next);
+    });
     return () => {
       wanted = false;
-      clearTimeout(timer);
+      end();
     };
   }, [directory, path, app]);
   return loaded;
@@ -96,17 +103,28 @@ export function PanelImage({ src, name }: { src: string; name: string }) {
 }
 
 function MarkdownView({ target: { directory, path }, text }: { target: PreviewTarget; text: string }) {
+  /** The pictures in it, each as it was when it was read; when one is written anew, all are read again. */
+  const [pictures, setPictures] = useState(() => new Map<string, string>());
+  useEffect(
+    () =>
+      follow(async () => {
+        for (const [place, version] of pictures) if ((await versionOf(directory, place)) !== version) return setPictures(new Map());
+      }),
+    [pictures, directory],
+  );
   const surroundings = useMemo(() => {
     const placeOf = (address: string) => (/^(?:\/|[a-z]:[\\/])/i.test(address) ? address : `${path.replace(/[^\\/]*$/, '')}${address}`);
     return {
       /** As far as it lies in the chat's folder. */
       async findPicture(address: string) {
-        const record = await call(host().engine.previewFile(directory, placeOf(address)));
+        const place = placeOf(address);
+        pictures.set(place, await versionOf(directory, place));
+        const record = await call(host().engine.previewFile(directory, place));
         return record.kind === 'image' ? drawnPicture(record.dataUrl) : null;
       },
       open: (address: string) => openPreview({ directory, path: placeOf(address), name: address.split('/').at(-1)! }),
     };
-  }, [directory, path]);
+  }, [directory, path, pictures]);
   return (
     <SurroundingsContext value={surroundings}>
       <LongMarkdown text={text} />

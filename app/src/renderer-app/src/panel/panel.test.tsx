@@ -102,6 +102,15 @@ describe('the file preview', () => {
     written = 2;
     await pass(1_100);
     expect([shown(), asked('previewFile').length]).toEqual(['version 2', 2]);
+    // Also the pictures in a text that stays as it is.
+    fake.operations.fileVersion = (_folder, file) => (file === 'b.md' ? '' : `${written}`);
+    const picture = (): PreviewPayload => ({ path: '/p/c.png', size: 1, kind: 'image', mime: 'image/png', dataUrl: `data:image/png;base64,${written}` });
+    fake.operations.previewFile = (_folder, file) => (file === 'b.md' ? text('![c](c.png)') : picture());
+    await act(async () => openPreview({ directory: '/p', path: 'b.md', name: 'b.md' }));
+    await pass(10_000);
+    written = 3;
+    await pass(1_100);
+    expect([screen.getByRole<HTMLImageElement>('img').src, asked('previewFile').length]).toEqual(['data:image/png;base64,3', 5]);
   });
 
   it('drops the answer for a file that is no longer asked for', async () => {
@@ -268,7 +277,15 @@ describe('a proposed skill', () => {
     await press('Save skill');
     expect(saved.mock.calls[1]).toEqual([{ name: 'tides', description: 'For tides', instructions: 'Read\u202e.' }]);
     expect(save().textContent).toBe('Saved');
+    // Removed in the settings meanwhile.
+    fake.host.skillsList = async () => [];
+    cleanup();
+    await act(async () => void render(card));
+    expect(save().disabled).toBe(false);
     await press('Edit');
+    fireEvent.change(screen.getByLabelText('When to use it'), { target: { value: 'x'.repeat(241) } });
+    expect([screen.getByRole('alert').textContent, save().disabled]).toEqual(['This field holds up to 240 characters.', true]);
+    fireEvent.change(screen.getByLabelText('When to use it'), { target: { value: 'For tides' } });
     fireEvent.change(screen.getByLabelText('Instructions'), { target: { value: 'Read twice.' } });
     expect(save().textContent).toBe('Save skill');
   });
@@ -413,6 +430,13 @@ describe('a terminal', () => {
     for (let piece = 0; piece < 501; piece++) terminal.push({ id: piece === 0 ? 'other' : 'mine', data: `${piece}` });
     await terminal.created('mine');
     expect(asked('ptyWrite')).toEqual([['mine', 'ls\r']]);
+    // One request takes only so much.
+    const pasted = `a${'🌊'.repeat(50_000)}`;
+    terminal.type(pasted);
+    const pieces = asked('ptyWrite')
+      .slice(1)
+      .map(([, text]) => text as string);
+    expect([pieces.join('') === pasted, pieces.every((text) => text.length <= 65_536 && !/[\ud800-\udbff]$/.test(text))]).toEqual([true, true]);
     expect([terminal.written.length, terminal.written[0], terminal.written.at(-1)]).toEqual([499, '1', '499']);
     expect(asked('ptyDrawn')).toHaveLength(499);
     terminal.push({ id: 'mine', exit: 0 });

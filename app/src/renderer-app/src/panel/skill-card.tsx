@@ -1,13 +1,13 @@
 /** A skill that the agent proposes. It is written only when the person saves it. */
 import { legible } from '@agent-vantle/contract';
 import { isText } from '@agent-vantle/contract/reading';
-import { ExactCommand, Icon } from '@agent-vantle/ui';
-import { useId } from 'react';
+import { ExactCommand, Icon, isTooLong, TextLimit } from '@agent-vantle/ui';
+import { useEffect, useEffectEvent, useId } from 'react';
 import { host } from '../bridge';
 import { hostErrorText } from '../host-errors';
 import { t } from '../i18n';
-import { setChat, useChat } from '../store';
-import type { Proposal, ProposedSkill } from '../store/proposals';
+import { getState, setState, useStore } from '../store';
+import { type Proposal, type ProposedSkill, proposalKey } from '../store/proposals';
 
 const LONGEST_DESCRIPTION = 240;
 const LONGEST_INSTRUCTIONS = 16_384;
@@ -39,12 +39,26 @@ export function parseSkill(output: string): ProposedSkill | null {
 /** `row` tells the chat's proposals apart. */
 export function SkillCard({ skill, chatId, row }: { skill: ProposedSkill; chatId: string; row: string }) {
   const id = useId();
+  const key = proposalKey(chatId, row);
   // Kept with the chat: what was written here is there when the person comes back to it.
-  const { draft, editing, saving, message } = useChat(chatId, ({ proposals }) => proposals[row]) ?? { ...UNTOUCHED, draft: skill };
+  const { draft, editing, saving, message } = useStore(({ proposals }) => proposals[key]) ?? { ...UNTOUCHED, draft: skill };
   const set = (change: Partial<Proposal>) =>
-    setChat(chatId, ({ proposals }) => ({ proposals: { ...proposals, [row]: { ...(proposals[row] ?? { ...UNTOUCHED, draft: skill }), ...change } } }));
+    setState(({ proposals }) => ({ proposals: { ...proposals, [key]: { ...(proposals[key] ?? { ...UNTOUCHED, draft: skill }), ...change } } }));
   const { name, description, instructions } = draft;
+  // An imported skill may say more: that stands in its instructions as well.
+  const isOver = (description !== skill.description && isTooLong(description, LONGEST_DESCRIPTION)) || isTooLong(instructions, LONGEST_INSTRUCTIONS);
   const isComplete = description.trim() !== '' && instructions.trim() !== '';
+
+  // It may have been removed in the settings since.
+  const look = useEffectEvent(async () => {
+    if (saving !== 'saved') return;
+    const skills = await host()
+      .skillsList()
+      .catch(() => null);
+    const isGone = skills && !skills.some((one) => one.name === name.trim().toLowerCase());
+    if (isGone && getState().proposals[key]?.saving === 'saved') set({ saving: 'ready', message: '' });
+  });
+  useEffect(() => void look(), []);
 
   const edit = (change: Partial<ProposedSkill>) => set({ draft: { ...draft, ...change }, ...(saving === 'saved' && { saving: 'ready', message: '' }) });
   const save = async () => {
@@ -77,14 +91,8 @@ export function SkillCard({ skill, chatId, row }: { skill: ProposedSkill; chatId
             <label className="av-label" htmlFor={`${id}-when`}>
               {t('When to use it')}
             </label>
-            <input
-              id={`${id}-when`}
-              className="av-input"
-              dir="auto"
-              maxLength={LONGEST_DESCRIPTION}
-              value={description}
-              onChange={({ target }) => edit({ description: target.value })}
-            />
+            <input id={`${id}-when`} className="av-input" dir="auto" value={description} onChange={({ target }) => edit({ description: target.value })} />
+            {description !== skill.description && <TextLimit text={description} most={LONGEST_DESCRIPTION} />}
           </div>
           <div className="av-field">
             <label className="av-label" htmlFor={`${id}-how`}>
@@ -95,11 +103,11 @@ export function SkillCard({ skill, chatId, row }: { skill: ProposedSkill; chatId
               className="av-input"
               dir="auto"
               rows={12}
-              maxLength={LONGEST_INSTRUCTIONS}
               spellCheck={false}
               value={instructions}
               onChange={({ target }) => edit({ instructions: target.value })}
             />
+            <TextLimit text={instructions} most={LONGEST_INSTRUCTIONS} />
           </div>
         </>
       ) : (
@@ -125,10 +133,10 @@ export function SkillCard({ skill, chatId, row }: { skill: ProposedSkill; chatId
         skill.source && <p className="av-hint">{t('The safety check found nothing risky.')}</p>
       )}
       <div className="av-card__actions">
-        <button type="button" className="av-btn is-accent" disabled={saving !== 'ready' || !isComplete} onClick={() => void save()}>
+        <button type="button" className="av-btn is-accent" disabled={saving !== 'ready' || !isComplete || isOver} onClick={() => void save()}>
           {saving === 'busy' ? t('Saving…') : saving === 'saved' ? t('Saved') : t('Save skill')}
         </button>
-        <button type="button" className="av-btn" disabled={saving === 'busy'} onClick={() => set({ editing: !editing })}>
+        <button type="button" className="av-btn" disabled={saving === 'busy' || (editing && isOver)} onClick={() => set({ editing: !editing })}>
           {editing ? t('Done editing') : t('Edit')}
         </button>
       </div>

@@ -6,6 +6,8 @@ import { reportPanelError } from './panel-errors';
 import type { TerminalScreen } from './terminal-screen';
 
 const MOST_EARLY = 500;
+/** Pasted text goes in pieces that one request takes whole, with no character split in two. */
+const PIECE = /.{1,32768}/gsu;
 
 interface Callbacks {
   onExit: () => void;
@@ -23,6 +25,10 @@ export function openTerminal(screen: TerminalScreen, folder: string, { onExit, o
 
   // The engine may be gone, and the terminal with it; then there is nothing to tell.
   const quietly = (request: Promise<unknown>) => void request.catch(() => {});
+
+  const write = (text: string) => {
+    for (const piece of text.match(PIECE) ?? []) quietly(engine.ptyWrite(id!, piece));
+  };
 
   const show = (push: PtyPush) => {
     if ('data' in push) return screen.write(push.data, () => quietly(engine.ptyDrawn(push.id)));
@@ -43,7 +49,7 @@ export function openTerminal(screen: TerminalScreen, folder: string, { onExit, o
       id = created.id;
       for (const push of early) if (push.id === id) show(push);
       early = [];
-      if (typed) quietly(engine.ptyWrite(id, typed));
+      write(typed);
     },
     (error: Error) => {
       if (ended) return;
@@ -53,7 +59,7 @@ export function openTerminal(screen: TerminalScreen, folder: string, { onExit, o
   );
   screen.onText((text) => {
     if (id === undefined) typed += text;
-    else quietly(engine.ptyWrite(id, text));
+    else write(text);
   });
   screen.onSize((size) => {
     if (id !== undefined) quietly(engine.ptyResize(id, size));

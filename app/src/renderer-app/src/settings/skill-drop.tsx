@@ -2,7 +2,7 @@
 import { ConfirmDialog } from '@agent-vantle/ui';
 import { type ReactNode, useState } from 'react';
 import { host } from '../bridge';
-import { hostErrorText } from '../host-errors';
+import { hostErrorText, skillText } from '../host-errors';
 import { t } from '../i18n';
 import { tryIt } from './preferences';
 
@@ -55,7 +55,7 @@ export function useSkillDrop(onInstalled?: () => void): {
     <ConfirmDialog
       open
       title={t(found.exists ? 'Replace the skill {name}?' : 'Install the skill {name}?', { name: found.name })}
-      message={found.description}
+      message={skillText(found.description)}
       confirm={t(found.exists ? 'Replace' : 'Install')}
       onCancel={() => leave()}
       onConfirm={() => void install(found)}

@@ -4,6 +4,7 @@ import { hostErrorText } from '../host-errors';
 import { t } from '../i18n';
 import type { AccountActions } from './actions';
 import type { Drafts } from './drafts';
+import { withoutChat } from './entries';
 import type { Page } from './page';
 import type { Refreshes } from './refreshes';
 
@@ -17,6 +18,8 @@ export function createAccount(page: Page, refreshes: Refreshes, drafts: Drafts) 
     for (const chatId of working) await ask((engine) => engine.abort(chatId)).catch(() => undefined); // its end is not waited for
     refreshes.stopApp();
     page.startAfresh();
+    // Those of no chat yet have no owner.
+    setState(({ pageNotes }) => ({ pageNotes: withoutChat(pageNotes, '') }));
     await refreshes.refreshSessions();
   }
 
@@ -63,7 +66,8 @@ export function createAccount(page: Page, refreshes: Refreshes, drafts: Drafts) 
         fail({ message: result?.error });
         return;
       }
-      if (!options?.removeData) drafts.keepUnsent();
+      if (options?.removeData) setState({ pageNotes: {}, proposals: {} });
+      else drafts.keepUnsent();
       refreshes.showAccount({ signedIn: false } as never);
       setState({ signIn: { phase: 'idle' } });
       await resetForAccount();

@@ -2,7 +2,6 @@
 import type { Comment, Picked } from '../panel/picked';
 import { relativePath } from '../thread/tool-summary';
 import { without } from './entries';
-import type { Page } from './page';
 import type { State } from './slices';
 
 export interface PageNotes {
@@ -11,7 +10,8 @@ export interface PageNotes {
   begun?: { element: Picked; nonce: number; note: string };
 }
 
-export const pageNotes = { account: { pageNotes: {} as Readonly<Record<string, PageNotes>> } };
+/** They outlast a sign-out: their chats are there again for the same person, and for nobody else. */
+export const pageNotes = { window: { pageNotes: {} as Readonly<Record<string, PageNotes>> } };
 
 export const NO_NOTES: PageNotes = { comments: [] };
 
@@ -28,10 +28,4 @@ export const notesKey = (chatId: string | null, folder: string, page: string): s
 
 export function setPageNotes(notes: State['pageNotes'], key: string, { comments, begun }: PageNotes): State['pageNotes'] {
   return comments.length > 0 || begun ? { ...notes, [key]: { comments, ...(begun && { begun }) } } : without(notes, key);
-}
-
-export function createPageNotes({ onChatDeleted, setState }: Page): void {
-  onChatDeleted((chatId) =>
-    setState(({ pageNotes }) => ({ pageNotes: Object.fromEntries(Object.entries(pageNotes).filter(([key]) => !key.startsWith(`${chatId}\n`))) })),
-  );
 }

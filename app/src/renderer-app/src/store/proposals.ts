@@ -1,4 +1,7 @@
-/** How far the person is with the skills that the agent has proposed in a chat, by the card's row. */
+/** How far the person is with the skills that the agent has proposed. */
+import { isText } from '@agent-vantle/contract/reading';
+import { recordOf } from '../saved-value';
+
 export interface ProposedSkill {
   name: string;
   description: string;
@@ -16,4 +19,13 @@ export interface Proposal {
   message: string;
 }
 
-export const proposals = { chat: { proposals: {} as Readonly<Record<string, Proposal>> } };
+/** Each by its chat and the card's row there; like notes on pages, they outlast a sign-out. */
+export const proposals = { window: { proposals: {} as Readonly<Record<string, Proposal>> } };
+
+export const proposalKey = (chatId: string, row: string): string => `${chatId}\n${row}`;
+
+const isProposal = (stored: unknown): stored is Proposal => isText((stored as Proposal | null)?.draft?.instructions);
+
+/** A page that ended while it saved one never heard the answer. */
+export const proposalsOf = (stored: unknown): Record<string, Proposal> =>
+  Object.fromEntries(Object.entries(recordOf(isProposal)(stored)).map(([key, one]) => [key, one.saving === 'busy' ? { ...one, saving: 'ready' } : one]));

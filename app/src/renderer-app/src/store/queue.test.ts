@@ -140,12 +140,15 @@ describe('after a reload of the page', () => {
     expect(prompts().map(({ text }) => text)).toEqual(['One', 'Two', 'Three']);
   });
 
-  it('has the notes on previewed pages, and in the draft the answer that was being typed on a card', async () => {
+  it('has the notes on previewed pages, the edited proposal of a skill, and in the draft the answer that was being typed on a card', async () => {
     const { fake, store, other } = await working();
     const notes = { [`${other.id}\n/p\nindex.html`]: { comments: [{ selector: 'h1', text: '', width: 1, height: 1, dir: 'ltr', note: 'Smaller' }] } };
-    store.setState({ pageNotes: notes });
+    const draft = { name: 'tides', description: 'For tides', instructions: 'Read.' };
+    const proposal = { draft, editing: true, saving: 'busy', message: '' } as const;
+    store.setState({ pageNotes: notes, designStyle: 'signal-ai', proposals: { [`${other.id}\nr`]: proposal } });
     store.setChat(other.id, { begun: { q: { step: 0, picks: [], typed: ['Light green'] } } });
     const next = await reloaded(fake);
+    expect(next.getState()).toMatchObject({ designStyle: 'signal-ai', proposals: { [`${other.id}\nr`]: { ...proposal, saving: 'ready' } } });
     expect([next.getState().pageNotes, readDraft(`desktop:sam@example.com:${other.id}`)?.text]).toEqual([notes, 'Light green']);
   });
 

@@ -184,6 +184,16 @@ describe('a message written before the engine is ready', () => {
     expect(store.chat(first.id).sendQueue).toEqual([]);
   });
 
+  it('comes back whole when it has grown longer than the engine takes', async () => {
+    const { store, first, ready, prompts } = await restarting();
+    await store.openSession(first.id);
+    for (const letter of ['a', 'b']) await store.send(letter.repeat(250_000));
+    ready();
+    await vi.advanceTimersByTimeAsync(10);
+    expect([prompts().length, store.getState().draft?.text.length]).toEqual([0, 500_002]);
+    expect(store.getState().toast?.message).toMatch(/^This is too much text/);
+  });
+
   it('can be taken back with its files', async () => {
     const { store, first } = await restarting();
     await store.openSession(first.id);

@@ -17,6 +17,9 @@ import type { Turns } from './turns';
 import { typedDecision } from './typed-answers';
 
 const LONGEST_QUOTE = 1_000;
+/** The engine takes no more at once. Messages that waited for it together are one. */
+const LONGEST_PROMPT = 400_000;
+const MOST_FILES = 20;
 const TOPIC_CHECK_MS = 1_500;
 const TOPIC_CHECK_FROM_TOKENS = 30_000;
 const SHORTEST_TOPIC = 8;
@@ -119,6 +122,8 @@ export function createSending(page: Page, { turns, cards, choices, folders, draf
   }
 
   async function prompt(chatId: string, { text, files, quote }: Outgoing, now: boolean): Promise<void> {
+    if (text.length > LONGEST_PROMPT) throw new Error(t('This is too much text for one message. Save it as a file and attach it.'));
+    if (files.length > MOST_FILES) throw new Error(t('Attach up to {n} files per message.', { n: MOST_FILES }));
     const routed = choices.workRouted(getState().account);
     const mode = routed ? 'auto' : choices.workModeFor(chatId);
     if (!routed) choices.rememberMode(chatId, mode);

@@ -100,7 +100,9 @@ describe('the account', () => {
     store.setState({ topicHold: { sessionId: mine.id, text: 'x', files: [], quote: null }, quote: { text: 'x', messageId: 'm', start: 0, end: 1 } });
     fake.host.accountSignOut = async () => ({ ok: true, chatsKept: 2 });
     fake.engine.chats.clear();
+    store.setState({ pageNotes: { [`${mine.id}\n/p\na.html`]: { comments: [] } } });
     await store.signOut({ removeData: true });
+    expect(store.getState().pageNotes).toEqual({});
     expect(fake.calls.some(({ name, args }) => name === 'abort' && args[0] === mine.id)).toBe(true);
     expect(store.getState()).toMatchObject({ sessions: [], activeId: null, chats: {}, topicHold: null, quote: null, bubbles: [] });
     expect(localStorage.getItem('av-send-queue')).toBe('{}');
@@ -115,8 +117,10 @@ describe('the account', () => {
     store.handleEvent({ type: 'turn.started', sessionId: mine.id, at: 0, data: {} });
     await store.send('Later');
     fake.host.accountSignOut = async () => ({ ok: true });
+    const notes = { [`${mine.id}\n/p\na.html`]: { comments: [] } };
+    store.setState({ pageNotes: { ...notes, '\n/p\na.html': { comments: [] } } });
     await store.signOut();
-    expect(readDraft(key)?.text).toBe('Later');
+    expect([readDraft(key)?.text, store.getState().pageNotes]).toEqual(['Later', notes]);
   });
 
   it('is known from this computer while the service does not answer', async () => {

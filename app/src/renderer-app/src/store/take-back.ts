@@ -63,9 +63,10 @@ export function createTakeBacks(page: Page, turns: Turns) {
     return reason === 'bringBack' ? undone.files.every(({ status }) => status === 'added') : undone.files.length + messages === 0;
   };
 
-  const covers = (seen: TakeBack, now: TakeBack) =>
-    now.messages <= seen.messages &&
-    now.undone.files.every((file) => seen.undone.files.some(({ path, status }) => path === file.path && status === file.status));
+  const covers = (seen: TakeBack, now: TakeBack) => {
+    const known = new Map(seen.undone.files.map(({ path, status }) => [path, status]));
+    return now.messages <= seen.messages && now.undone.files.every(({ path, status }) => known.get(path) === status);
+  };
 
   return {
     answerTakeBack,

@@ -1,8 +1,10 @@
-/** Messages that wait survive the page: whatever changes among them is saved at once. */
-import { record } from '@agent-vantle/contract/reading';
+/** What the person has written and not yet sent survives the page: whatever changes among them is saved at once. */
+import { isText, record } from '@agent-vantle/contract/reading';
 import { recordOf, savedValue } from '../saved-value';
+import { withoutChat } from './entries';
 import type { Page } from './page';
 import { isPageNotes } from './page-notes';
+import { proposalsOf } from './proposals';
 import { chatOf, type State } from './slices';
 import type { SpokenCall } from './spoken-call';
 import type { AttachedFile, OfflineMessage, QueuedMessage, TopicHold, UnderwayMessage } from './state';
@@ -20,6 +22,8 @@ const KEYS = {
   topicHold: 'av-held-message',
   spokenCall: 'av-spoken-call',
   pageNotes: 'av-page-notes',
+  proposals: 'av-skill-proposals',
+  designStyle: 'av-new-chat-style',
 } as const;
 export const WAITING_KEYS: readonly string[] = Object.values(KEYS);
 
@@ -31,7 +35,7 @@ const begunAnswers = ({ chats }: Pick<State, 'chats'>): UnderwayMessage[] =>
 
 export type WaitingMessages = ReturnType<typeof createWaitingMessages>;
 
-export function createWaitingMessages({ getState, setState, setChat, subscribe }: Page, onSaved: () => void) {
+export function createWaitingMessages({ getState, setState, setChat, subscribe, onChatDeleted }: Page, onSaved: () => void) {
   const queues = savedValue(KEYS.queues, (stored) =>
     Object.fromEntries(Object.entries(record(stored)).map(([chatId, queue]) => [chatId, messagesOf<QueuedMessage>()(queue)])),
   );
@@ -45,6 +49,10 @@ export function createWaitingMessages({ getState, setState, setChat, subscribe }
   });
 
   const pageNotes = savedValue(KEYS.pageNotes, recordOf(isPageNotes));
+  const proposals = savedValue(KEYS.proposals, proposalsOf);
+  /** The words of the next chat may speak of it. */
+  const designStyle = savedValue(KEYS.designStyle, (stored) => (isText(stored) ? stored : null));
+  onChatDeleted((chatId) => setState((now) => ({ pageNotes: withoutChat(now.pageNotes, chatId), proposals: withoutChat(now.proposals, chatId) })));
 
   let saved = getState();
   subscribe(() => {
@@ -60,14 +68,22 @@ export function createWaitingMessages({ getState, setState, setChat, subscribe }
     if (now.topicHold !== before.topicHold) topicHold.set(now.topicHold ?? undefined);
     if (now.spokenCall !== before.spokenCall) spokenCall.set(now.spokenCall ?? undefined);
     if (now.pageNotes !== before.pageNotes) pageNotes.set(now.pageNotes);
+    if (now.proposals !== before.proposals) proposals.set(now.proposals);
+    if (now.designStyle !== before.designStyle) designStyle.set(now.designStyle ?? undefined);
     if (isQueued) queues.set(Object.fromEntries(Object.entries(now.chats).flatMap(([id, { sendQueue }]) => (sendQueue.length > 0 ? [[id, sendQueue]] : []))));
-    if (isQueued || isBegun || (['queued', 'underway', 'topicHold', 'spokenCall', 'pageNotes'] as const).some((key) => now[key] !== before[key])) onSaved();
+    if (
+      isQueued ||
+      isBegun ||
+      (['queued', 'underway', 'topicHold', 'spokenCall', 'pageNotes', 'proposals', 'designStyle'] as const).some((key) => now[key] !== before[key])
+    )
+      onSaved();
   });
 
   return {
     restore(): void {
       const waiting = queues.get();
-      setState({ underway: underway.get(), queued: queued.get(), topicHold: topicHold.get(), spokenCall: spokenCall.get(), pageNotes: pageNotes.get() });
+      setState({ underway: underway.get(), queued: queued.get(), topicHold: topicHold.get(), spokenCall: spokenCall.get() });
+      setState({ pageNotes: pageNotes.get(), proposals: proposals.get(), designStyle: designStyle.get() });
       for (const [chatId, sendQueue] of Object.entries(waiting)) setChat(chatId, { sendQueue });
     },
   };

@@ -11,7 +11,6 @@ import { createFolders } from './folders';
 import { createHealthReports } from './health-reports';
 import { createKeptWords } from './kept-words';
 import { createPage, type Page, type PageParts } from './page';
-import { createPageNotes } from './page-notes';
 import { createPrograms } from './programs';
 import { createQueue } from './queue';
 import { createRefreshes } from './refreshes';
@@ -35,7 +34,6 @@ export function createWindowStore(parts: PageParts): WindowStore {
   const health = createHealthReports(page);
   const refreshes = createRefreshes(page, turns);
   createRetries(page, refreshes);
-  createPageNotes(page);
   const programs = createPrograms(page);
   const folders = createFolders(page, refreshes, () => chats.newChat());
   const choices = createChoices(page);

@@ -62,10 +62,11 @@ export function TakeBackDialog({ chatId }: { chatId: string }) {
 function Question({ chatId, takeBack }: { chatId: string; takeBack: TakeBack }) {
   const [left, setLeft] = useState<ReadonlySet<string>>(() => new Set(takeBack.left));
   const { reason, undone } = takeBack;
-  const { files, meanwhile = [] } = undone;
+  const { files } = undone;
+  const meanwhile = new Set(undone.meanwhile);
   const lists = [
-    { title: t('Changed while the agent worked. Untick what should stay as it is:'), shown: files.filter(({ path }) => meanwhile.includes(path)) },
-    { title: t('Written by the agent. Untick what should stay as it is:'), shown: files.filter(({ path }) => !meanwhile.includes(path)) },
+    { title: t('Changed while the agent worked. Untick what should stay as it is:'), shown: files.filter(({ path }) => meanwhile.has(path)) },
+    { title: t('Written by the agent. Untick what should stay as it is:'), shown: files.filter(({ path }) => !meanwhile.has(path)) },
   ].filter(({ shown }) => shown.length > 0);
   const replace = (label: string) => (files.length > 0 ? t('Undo the files') : label);
   const confirm = { undo: t('Undo'), edit: replace(t('Send')), retry: replace(t('Retry')), bringBack: t('Bring back') }[reason];

@@ -391,7 +391,7 @@ export default {
   'Asked a helper agent': 'سأل وكيلًا مساعدًا',
   'Attach a document no larger than 20 MB.': 'أرفق مستندًا لا يتجاوز 20 ميغابايت.',
   'Attach a file no larger than 10 MB.': 'أرفق ملفًا لا يتجاوز 10 ميغابايت.',
-  'An answer here holds up to {n} characters.': 'لا تتسع الإجابة هنا لأكثر من {n} حرف.',
+  'This field holds up to {n} characters.': 'لا يتسع هذا الحقل لأكثر من {n} حرف.',
   'Attach up to {n} files per message.': 'أرفق حتى {n} ملفات في كل رسالة.',
   Attached: 'مُرفق',
   'Attached image {n}': 'الصورة المرفقة {n}',

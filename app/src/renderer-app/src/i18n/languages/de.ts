@@ -408,7 +408,7 @@ const de: Catalog = {
   'Asked a helper agent': 'Helfer beauftragt',
   'Attach a document no larger than 20 MB.': 'Das Dokument darf höchstens 20 MB groß sein.',
   'Attach a file no larger than 10 MB.': 'Die Datei darf höchstens 10 MB groß sein.',
-  'An answer here holds up to {n} characters.': 'Eine Antwort fasst hier höchstens {n} Zeichen.',
+  'This field holds up to {n} characters.': 'Dieses Feld fasst höchstens {n} Zeichen.',
   'Attach up to {n} files per message.': 'Hänge höchstens {n} Dateien an eine Nachricht an.',
   Attached: 'Angehängt',
   'Attached image {n}': 'Angehängtes Bild {n}',

@@ -404,7 +404,7 @@ const es: Catalog = {
   'Asked a helper agent': 'Ha recurrido a un agente ayudante',
   'Attach a document no larger than 20 MB.': 'Adjunta un documento de 20 MB como máximo.',
   'Attach a file no larger than 10 MB.': 'Adjunta un archivo de 10 MB como máximo.',
-  'An answer here holds up to {n} characters.': 'Aquí una respuesta admite hasta {n} caracteres.',
+  'This field holds up to {n} characters.': 'Este campo admite hasta {n} caracteres.',
   'Attach up to {n} files per message.': 'Adjunta hasta {n} archivos por mensaje.',
   Attached: 'Adjuntado',
   'Attached image {n}': 'Imagen adjunta {n}',

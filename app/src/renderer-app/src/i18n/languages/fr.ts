@@ -401,7 +401,7 @@ const fr: Catalog = {
   'Asked a helper agent': 'A fait appel à un agent assistant',
   'Attach a document no larger than 20 MB.': 'Joignez un document de 20 Mo au plus.',
   'Attach a file no larger than 10 MB.': 'Joignez un fichier de 10 Mo au plus.',
-  'An answer here holds up to {n} characters.': 'Ici, une réponse peut contenir jusqu’à {n} caractères.',
+  'This field holds up to {n} characters.': 'Ce champ peut contenir jusqu’à {n} caractères.',
   'Attach up to {n} files per message.': 'Joignez jusqu’à {n} fichiers par message.',
   Attached: 'Joint',
   'Attached image {n}': 'Image jointe {n}',

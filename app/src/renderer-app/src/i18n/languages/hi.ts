@@ -394,7 +394,7 @@ const hi: Catalog = {
   'Asked a helper agent': 'सहायक एजेंट से मदद ली',
   'Attach a document no larger than 20 MB.': '20 MB तक का दस्तावेज़ अटैच करें।',
   'Attach a file no larger than 10 MB.': '10 MB तक की फ़ाइल अटैच करें।',
-  'An answer here holds up to {n} characters.': 'यहाँ एक उत्तर में ज़्यादा से ज़्यादा {n} अक्षर आ सकते हैं।',
+  'This field holds up to {n} characters.': 'इस फ़ील्ड में ज़्यादा से ज़्यादा {n} अक्षर आ सकते हैं।',
   'Attach up to {n} files per message.': 'हर संदेश में ज़्यादा से ज़्यादा {n} फ़ाइलें अटैच करें।',
   Attached: 'अटैच हो गया',
   'Attached image {n}': 'अटैच की गई इमेज {n}',

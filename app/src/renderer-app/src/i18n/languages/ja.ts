@@ -397,7 +397,7 @@ const ja: Catalog = {
   'Asked a helper agent': 'ヘルパーに依頼しました',
   'Attach a document no larger than 20 MB.': '20 MB 以下の文書を添付してください。',
   'Attach a file no larger than 10 MB.': '10 MB 以下のファイルを添付してください。',
-  'An answer here holds up to {n} characters.': 'ここの回答は{n}文字までです。',
+  'This field holds up to {n} characters.': 'この欄に入力できるのは{n}文字までです。',
   'Attach up to {n} files per message.': '1件のメッセージに添付できるファイルは{n}件までです。',
   Attached: '添付済み',
   'Attached image {n}': '添付画像{n}',

@@ -394,7 +394,7 @@ const ko: Catalog = {
   'Asked a helper agent': '도우미에게 맡김',
   'Attach a document no larger than 20 MB.': '20MB 이하의 문서를 첨부하세요.',
   'Attach a file no larger than 10 MB.': '10MB 이하의 파일을 첨부하세요.',
-  'An answer here holds up to {n} characters.': '여기의 답변은 {n}자까지 쓸 수 있습니다.',
+  'This field holds up to {n} characters.': '이 칸에는 {n}자까지 쓸 수 있습니다.',
   'Attach up to {n} files per message.': '메시지마다 파일을 {n}개까지 첨부할 수 있습니다.',
   Attached: '첨부됨',
   'Attached image {n}': '첨부한 이미지 {n}',

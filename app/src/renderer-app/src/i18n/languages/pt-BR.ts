@@ -401,7 +401,7 @@ const ptBR: Catalog = {
   'Asked a helper agent': 'Chamou um agente ajudante',
   'Attach a document no larger than 20 MB.': 'Anexe um documento de até 20 MB.',
   'Attach a file no larger than 10 MB.': 'Anexe um arquivo de até 10 MB.',
-  'An answer here holds up to {n} characters.': 'Aqui, uma resposta comporta até {n} caracteres.',
+  'This field holds up to {n} characters.': 'Este campo comporta até {n} caracteres.',
   'Attach up to {n} files per message.': 'Anexe até {n} arquivos por mensagem.',
   Attached: 'Anexado',
   'Attached image {n}': 'Imagem anexada {n}',

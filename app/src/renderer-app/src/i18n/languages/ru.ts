@@ -404,7 +404,7 @@ const ru: Catalog = {
   'Asked a helper agent': 'Привлечён агент-помощник',
   'Attach a document no larger than 20 MB.': 'Прикрепите документ размером не больше 20 МБ.',
   'Attach a file no larger than 10 MB.': 'Прикрепите файл размером не больше 10 МБ.',
-  'An answer here holds up to {n} characters.': 'Ответ здесь вмещает не больше {n} символов.',
+  'This field holds up to {n} characters.': 'В это поле помещается не больше {n} символов.',
   'Attach up to {n} files per message.': 'К одному сообщению можно прикрепить файлов: до {n}.',
   Attached: 'Прикреплено',
   'Attached image {n}': 'Прикреплённое изображение {n}',

@@ -397,7 +397,7 @@ const tr: Catalog = {
   'Asked a helper agent': 'Bir yardımcıya iş verildi',
   'Attach a document no larger than 20 MB.': 'En fazla 20 MB büyüklüğünde bir belge ekleyin.',
   'Attach a file no larger than 10 MB.': 'En fazla 10 MB büyüklüğünde bir dosya ekleyin.',
-  'An answer here holds up to {n} characters.': 'Buradaki bir yanıt en fazla {n} karakter alır.',
+  'This field holds up to {n} characters.': 'Bu alan en fazla {n} karakter alır.',
   'Attach up to {n} files per message.': 'Bir mesaja en fazla {n} dosya ekleyin.',
   Attached: 'Eklendi',
   'Attached image {n}': 'Ekli görsel {n}',

@@ -26,6 +26,9 @@ function withServer(servers: Servers, before: string | null, name: string, value
   return Object.fromEntries(Object.entries(servers).map(([id, server]) => (id === before ? [name, entry] : [id, server])));
 }
 
+/** What was typed and neither saved nor cancelled is there when the form is opened again, by the server's name so far. */
+const begun = new Map<string | null, ServerDraft>();
+
 interface FormProps {
   /** Changes when it is asked for again. */
   nonce: number;
@@ -38,12 +41,20 @@ interface FormProps {
 
 function ServerForm({ before, start, nonce, page, onClose }: FormProps) {
   const id = useId();
-  const [draft, setDraft] = useState(start);
+  const [draft, setDraft] = useState(() => begun.get(before) ?? start);
   const [busy, setBusy] = useState(false);
   const first = useRef<HTMLInputElement>(null);
   // The button that opened the form may be far below it.
   useEffect(() => first.current?.focus(), [nonce]);
-  const change = (patch: Partial<ServerDraft>) => setDraft((now) => ({ ...now, ...patch }));
+  const change = (patch: Partial<ServerDraft>) => {
+    const next = { ...draft, ...patch };
+    begun.set(before, next);
+    setDraft(next);
+  };
+  const close = () => {
+    begun.delete(before);
+    onClose();
+  };
   const isLocal = draft.kind === 'local';
 
   async function save(): Promise<void> {
@@ -56,7 +67,7 @@ function ServerForm({ before, start, nonce, page, onClose }: FormProps) {
       before === null ? {} : { [name]: before },
     );
     setBusy(false);
-    if (saved) onClose();
+    if (saved) close();
   }
 
   return (
@@ -122,7 +133,7 @@ function ServerForm({ before, start, nonce, page, onClose }: FormProps) {
         <button type="submit" className="av-btn is-accent" disabled={busy}>
           {t('Save')}
         </button>
-        <button type="button" className="av-btn" onClick={onClose}>
+        <button type="button" className="av-btn" onClick={close}>
           {t('Cancel')}
         </button>
       </div>
