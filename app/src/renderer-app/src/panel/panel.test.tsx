@@ -158,6 +158,7 @@ describe('a running page', () => {
   });
 
   it('turns what the person pointed at into one request, and listens to its own page only', async () => {
+    setState({ activeId: 'ses_own' });
     await run(() => ready);
     await press('Select element');
     const frame = screen.getByTitle<HTMLIFrameElement>('App preview');
@@ -188,11 +189,7 @@ describe('a running page', () => {
     await act(async () => setState({ activeId: 'ses_other' }));
     await act(async () => openPreview({ directory: '/p', path: '/p/index.html', name: 'index.html', app: true }));
     expect(screen.queryByRole('textbox')).toBeNull();
-    // What earlier tests sent may still open its chat.
-    await waitFor(async () => {
-      await act(async () => setState({ activeId: null }));
-      expect(screen.getByRole('textbox')).toBeTruthy();
-    });
+    await act(async () => setState({ activeId: 'ses_own' }));
     fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' });
     await press('Send 3 changes to the chat');
     expect(getState().draft?.text.split('\n').slice(0, 4)).toEqual([
