@@ -21,6 +21,8 @@ beforeAll(async () => {
   ({ client, root } = await new Promise<{ client: Client; root: number }>((resolve, reject) => {
     x11.createClient({}, (error, opened) => (error ? reject(error) : resolve({ client: opened.client, root: opened.screen[0].root })));
   }));
+  // A window may close while it is looked at: that question fails on its own, too.
+  client.on('error', () => undefined);
   app = await startApp({ env: { AV_HEADLESS: '' } });
 });
 afterAll(async () => {

@@ -1,20 +1,21 @@
 import { cleanup, render, screen, waitFor } from '@testing-library/react';
-import { afterEach, expect, it, vi } from 'vitest';
+import type { ComponentProps } from 'react';
+import { afterEach, expect, it } from 'vitest';
 import { PdfView } from './pdf-view';
 
 /** Each byte is a page; a 0 can't be read. */
-vi.mock('./pdf', () => ({
+const pdf = {
   openPdf: async (data: Uint8Array) => ({
     document: Promise.resolve({ numPages: data.length, getPage: async (number: number) => data[number - 1] || Promise.reject(new Error('Bad page.')) }),
     close: () => {},
   }),
   pageCanvas: () => ({ canvas: document.createElement('canvas'), drawn: new Promise((resolve) => setTimeout(resolve)) }),
   pageText: async (page: number) => Object.assign(document.createElement('div'), { textContent: `${page}` }),
-}));
+} as unknown as ComponentProps<typeof PdfView>['pdf'];
 afterEach(cleanup);
 
 it('a PDF that is made anew takes its place page by page, so that the reader stays where they are', async () => {
-  const view = (...pages: number[]) => <PdfView data={new Uint8Array(pages)} />;
+  const view = (...pages: number[]) => <PdfView data={new Uint8Array(pages)} pdf={pdf} />;
   const { rerender } = render(view(1, 2, 3));
   const box = document.querySelector('.av-pages')!;
   const shows = (text: string) => waitFor(() => expect(box.textContent).toBe(text));

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { t } from '../../i18n';
-import { type OpenPdf, openPdf, pageCanvas, pageText } from './pdf';
+import * as renderer from './pdf';
 
 export const PDF_PAGES = 30;
 const NARROWEST = 240;
@@ -10,13 +10,15 @@ interface Opened {
   error?: string;
 }
 
-export function PdfView({ data }: { data: Uint8Array }) {
+type Renderer = Pick<typeof renderer, 'openPdf' | 'pageCanvas' | 'pageText'>;
+
+export function PdfView({ data, pdf: { openPdf, pageCanvas, pageText } = renderer }: { data: Uint8Array; pdf?: Renderer }) {
   const box = useRef<HTMLDivElement>(null);
   const [opened, setOpened] = useState<Opened | null>(null);
   useEffect(() => {
     const pages = box.current!;
     let wanted = true;
-    let pdf: OpenPdf | undefined;
+    let pdf: renderer.OpenPdf | undefined;
     let shown = 0;
     const draw = async () => {
       pdf = await openPdf(data);
@@ -57,7 +59,7 @@ export function PdfView({ data }: { data: Uint8Array }) {
       wanted = false;
       pdf?.close();
     };
-  }, [data]);
+  }, [data, openPdf, pageCanvas, pageText]);
   return (
     <>
       {!opened && (
