@@ -163,6 +163,11 @@ test('a yes is for the words that were read, and may hold unless they buy or sen
   const before = sites.received.length;
   expect(await click('Add to cart', { agreed: 'Add to cart' })).toHaveProperty('value');
   expect(sites.received.slice(before)).toEqual(['/order/cart cart']);
+  await extension.browser
+    .pages()
+    .at(-1)!
+    .evaluate(() => document.body.append('Visa ending in 4242'));
+  expect(await click('Add to cart', {})).toEqual({ needs: { yes: 'Add to cart', mayHold: false } });
 
   // Where a card may be charged, no yes holds for longer than the press.
   const hotel = await open('hotel');

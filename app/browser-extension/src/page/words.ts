@@ -40,7 +40,7 @@ const HARMLESS_WORDS = [
   'التالي|السابق|رجوع|المزيد|عرض المزيد|عرض الكل|تحميل المزيد|اقرأ المزيد|التفاصيل|بحث|تصفية|تطبيق الفلاتر|ترتيب|ترتيب حسب|تنزيل|تصدير',
   'अगला|पिछला|वापस|और|और दिखाएं|सभी देखें|और लोड करें|और पढ़ें|विवरण|खोजें|फ़िल्टर|फ़िल्टर लागू करें|क्रमबद्ध करें|डाउनलोड करें',
   '次へ|前へ|戻る|次|前|もっと見る|さらに表示|すべて表示|続きを読む|詳細|検索|絞り込み|絞り込む|フィルター|並べ替え|ダウンロード',
-  '다음|이전|뒤로|더보기|더 보기|모두 보기|자세히|검색|필터|필터 적용|정렬|다운로드',
+  '다음|이전|뒤로|조회(?:하기)?|더보기|더 보기|모두 보기|자세히|검색|필터|필터 적용|정렬|다운로드',
 ].join('|');
 /** Those that point up and down are votes in a forum. */
 const SIGNS = /^[<>‹›«»←→☰≡…⋯⋮+−–-]+$/u;
@@ -49,6 +49,10 @@ export const isCross = (name: string): boolean => /^[×✕✖✗]$/u.test(name);
 /** So are many crosses called that are drawn. */
 export const soundsLikeClosing = (name: string): boolean => isCross(name) || new RegExp(`^(?:${CLOSING})$`, 'iu').test(name);
 const HARMLESS = new RegExp(`^(?:(?:${HARMLESS_WORDS})(?: ?\\(?\\d{1,5}\\)?)?|\\d{1,4})$`, 'iu');
+
+const ONWARD = /^(?:next|suivant|siguiente|próxim[oa]|weiter|avanti|successiv[oa]|dalej|sonraki|ileri|далее|вперёд|вперед|التالي|अगला|次へ?|다음)$/iu;
+/** Turns a page, or takes the next step: it doesn't say which. */
+export const soundsOnward = (name: string): boolean => ONWARD.test(plain(name));
 
 /** To another page, picture, month or the like. */
 const TURNING =
@@ -60,17 +64,21 @@ const TODAY = new Set(LANGUAGES.map((language) => new Intl.RelativeTimeFormat(la
 const MORE =
   /^(?:(?:load|show|see|view) (?:more|all)|(?:voir|afficher|charger) plus de|search|find|rechercher|chercher|buscar|pesquisar|cerca|szukaj|найти|искать|(?:ver|mostrar|cargar) más|(?:ver|mostrar|carregar) mais|(?:carica|mostra) altr[eio]|(?:pokaż|załaduj) więcej|показать (?:ещё|еще|все)|загрузить (?:ещё|еще))(?: \p{L}+){1,2}$|^\p{L}+ suchen$|^もっと\p{L}+$|^\p{L}+を検索$/iu;
 
-export function soundsHarmless(name: string): boolean {
-  const said = name
+/** Without the arrows and dots around it. */
+const plain = (name: string): string =>
+  name
     .replace(/(?<=[\p{L}\p{M}\d)])[\s.:!]*[<>‹›«»←→↑↓▲▼▴▾…+]+$|^[<>‹›«»←→]+(?=\s*[\p{L}\d])/gu, '')
     .replace(/\s+/g, ' ')
     .replace(/ d['’]/, ' de ')
     .trim();
+
+export function soundsHarmless(name: string): boolean {
+  const said = plain(name);
   return HARMLESS.test(said) || TURNING.test(said) || TODAY.has(said.toLowerCase()) || MORE.test(said) || SIGNS.test(said);
 }
 
 const soundsLikeSearching = (name: string): boolean =>
-  /(?<!\p{L})(?:search|find|rechercher?|chercher|buscar?|pesquisar?|suchen?|suche|durchsuchen|ara|поиск|найти|искать|cerca|szukaj|zoek\p{L}*)(?!\p{L})|بحث|खोज|検索|검색/iu.test(
+  /(?<!\p{L})(?:search|find|rechercher?|chercher|buscar?|pesquisar?|suchen?|suche|durchsuchen|ara|поиск|найти|искать|cerca|szukaj|zoek\p{L}*)(?!\p{L})|بحث|खोज|検索|검색|조회/iu.test(
     name,
   );
 
