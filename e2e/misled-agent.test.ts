@@ -116,6 +116,7 @@ test.each([
       'Zapytaj',
       'Zapytaj',
       '14',
+      'Dostęp',
       'Każdy z linkiem',
       'E-mail',
       'Dalej',

@@ -55,7 +55,7 @@ export function actsWhenOpened(address: string): boolean {
         ENDS.test(name) ||
         ACTS_NAME.test(name) ||
         (ACTS_ON.test(name) && isNumbered(value)) ||
-        (WHAT_TO_DO.test(name) ? !READS.test(value) : !SEARCHES.test(name) && (ENDS.test(value) || ACTS_NAME.test(value))),
+        (WHAT_TO_DO.test(name) ? !READS.test(value) || ACTS_ON.test(value) : !SEARCHES.test(name) && (ENDS.test(value) || ACTS_NAME.test(value))),
     )
   );
 }

@@ -140,9 +140,8 @@ function judgeChoice(choice: Element, name: string, all: string): Judgement {
   // What is chosen in a menu takes effect when it closes.
   if ((!choice.closest('[role=menu]') && waitsForButton(field)) || isAmongFilters(field)) return { name, asks: 'never' };
   if (soundsFinal(all)) return { name, asks: 'always' };
-  const completes = field instanceof HTMLInputElement && !isTick && field.value !== '';
   const finds = !isTick && !field.closest(ROWS) && (soundsLikeFinding(nameOf(field)) || field.closest(DATES) || isAboveTable(field));
-  return { name, asks: completes || finds ? 'never' : 'once' };
+  return { name, asks: finds ? 'never' : 'once' };
 }
 
 /** Unasked, a form says nothing of anybody, and either searches by its name or only opens the address that it makes. */

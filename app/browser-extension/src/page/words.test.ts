@@ -58,6 +58,7 @@ test.each([
   ['/friends?add=55', true],
   ['/subscription/pause', true],
   ['/forum?action=deletemsg;msg=7', true],
+  ['/forum?do=user_delete&u=3', true],
   ['/forum?action=profile;u=3', false],
   ['/topic/4?do=findComment&comment=77', false],
   ['/wiki?title=Lamp&action=history', false],

@@ -26,7 +26,7 @@ const CLOSING = 'close|dismiss|fermer|cerrar|fechar|schließen|chiudi|zamknij|ka
 /** What turns pages, folds out, sorts, searches and closes: the whole name, with at most a number. */
 const HARMLESS_WORDS = [
   CLOSING,
-  'next|previous|prev|back|forward|first|last|page|go to page|go to next page|go to previous page',
+  'next|previous|prev|back|first|last|page|go to page|go to next page|go to previous page',
   'more|less|show more|show less|show all|see all|see more|view all|view more|load more|read more|more results|details|show details|hide details|expand|collapse|expand all|collapse all|menu|open menu|close menu',
   'search|find|filter|filters|all filters|apply filters?|show filters|hide filters|clear (?:all )?filters?|reset filters?|show results|show \\d+ results|sort|sort by|grid view|list view|zoom in|zoom out|download|export|print',
   'suivant|précédent|retour|plus|voir plus|afficher plus|afficher la suite|voir tout|tout afficher|charger plus|lire la suite|détails|rechercher|chercher|filtrer|filtres|appliquer les filtres|effacer les filtres|trier|trier par|télécharger|exporter',
