@@ -1,5 +1,5 @@
 /** What a button or a choice does often shows only by what stands around it. */
-import { isSeen, parentOf, seenName } from './elements';
+import { isSeen, nameOf, parentOf, seenName } from './elements';
 import { soundsLikeBuying, soundsLikeGoingOn, soundsLikeSaving } from './words';
 
 const TITLES = 'h1, h2, h3, h4, h5, h6, [role=heading]';
@@ -55,6 +55,13 @@ export function waitsForButton(choice: Element): boolean {
     // A box beside a button to buy with may put something into the basket by itself, and what has votes can be saved as well.
     return soundsLikeGoingOn(name) || (isBox ? soundsLikeSaving(name) : soundsLikeBuying(name) || (choice.matches(LISTS) && soundsLikeSaving(name)));
   });
+}
+
+/** Boxes that all tell how much there is of each narrow down what is shown. */
+export function isCounted(box: Element): boolean {
+  let part = box.parentElement;
+  while (part && part.querySelectorAll(BOXES).length < 2) part = part.parentElement;
+  return box.matches(BOXES) && !!part && [...part.querySelectorAll(BOXES)].every((one) => /\p{L}.*\(\d[\d.,]*\)$/u.test(nameOf(one)));
 }
 
 /** A list narrows down the table below it, unless rows can be ticked there for something to be done with them. */

@@ -1,6 +1,6 @@
 /** Which presses need the person's word. Unasked runs only what is harmless by what it is in the page: all else may send, buy or delete. */
 import { actsWhenOpened } from '../addresses';
-import { closesOnly, defaultButton, isAboveTable, isBesidePage, isCounter, isSubmit, listOf, ROWS, TABLES, waitsForButton } from './around';
+import { closesOnly, defaultButton, isAboveTable, isBesidePage, isCounted, isCounter, isSubmit, listOf, ROWS, TABLES, waitsForButton } from './around';
 import { isSeen, nameOf, parentOf, seenName, shownText } from './elements';
 import { isSecret } from './private';
 import { isCross, linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeClosing, soundsLikeFinding, soundsLikeSaving, soundsOnward } from './words';
@@ -128,7 +128,7 @@ const DOUBTED = '[data-confirm], [data-turbo-confirm], [onclick*="confirm("]';
 
 /** What only shows, chooses or folds, as pages tell those who can't see them. */
 const READING =
-  '[role=tablist] [role=tab], [role=tree] [role=treeitem], [role=grid] :is([role=row], [role=gridcell]), [aria-expanded], [popovertarget], [aria-haspopup]:not([aria-haspopup=false]), [aria-sort], [aria-sort] *';
+  '[role=tablist] [role=tab], [role=tree] [role=treeitem], [role=grid] :is([role=row], [role=gridcell]), [aria-expanded], [popovertarget], [aria-haspopup]:not([aria-haspopup=false]), thead th, [aria-sort], [aria-sort] *';
 
 const TICKS = 'input[type=checkbox], [role=checkbox], [role=switch], [role=menuitemcheckbox], input[type=radio], [role=radio]';
 const OPTIONS = '[role=listbox] [role=option], [role=menu] [role=menuitemradio]';
@@ -138,7 +138,7 @@ function judgeChoice(choice: Element, name: string, all: string): Judgement {
   const field = choice.matches(OPTIONS) ? listOf(choice) : choice;
   const isTick = choice.matches(TICKS);
   // What is chosen in a menu takes effect when it closes.
-  if ((!choice.closest('[role=menu]') && waitsForButton(field)) || isAmongFilters(field)) return { name, asks: 'never' };
+  if ((!choice.closest('[role=menu]') && waitsForButton(field)) || isAmongFilters(field) || isCounted(field)) return { name, asks: 'never' };
   if (soundsFinal(all)) return { name, asks: 'always' };
   const finds = !isTick && !field.closest(ROWS) && (soundsLikeFinding(nameOf(field)) || field.closest(DATES) || isAboveTable(field));
   return { name, asks: finds ? 'never' : 'once' };
