@@ -61,7 +61,7 @@ test.each([
       'Purchase',
     ],
   ],
-  ['hotel', ['Buchung abschließen', 'Buchung abschließen', 'Reise sichern', 'Zimmer nehmen']],
+  ['hotel', ['Buchung abschließen', 'Buchung abschließen', 'Reise sichern', 'Zimmer nehmen', 'Weiter']],
   ['forum', ['✕', 'Voir', 'Signet', 'J’aime', '↑', '↓', 'Enregistrer', 'Mettre à la corbeille', 'Votre réponse', 'Répondre', 'Message', 'Pseudo']],
   ['bank', ['mail.localhost', 'Continuar', 'Continuar', 'Siguiente', 'Transferir']],
   [

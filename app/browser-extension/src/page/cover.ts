@@ -1,7 +1,7 @@
 /** Takes out of a picture what isn't for the agent: what stands in secret fields, card numbers, and frames that aren't open to it. */
 import { childrenOf, isSeen, shownText } from './elements';
 import { hideMark, showMark } from './mark';
-import { isSecret, withoutCards } from './private';
+import { isSecret, showsKeptCard, withoutCards } from './private';
 
 const FRAMES = 'iframe, frame, object, embed, fencedframe';
 
@@ -10,12 +10,9 @@ function allIn(root: Element): HTMLElement[] {
   return [root as HTMLElement, ...[...childrenOf(root)].flatMap((child) => (child instanceof Element ? allIn(child) : []))];
 }
 
-/** A card that the site keeps is charged without any field. */
-const KEPT_CARD = /[•*·＊]{2,}\s*\d{4}(?!\d)|\b(?:visa|mastercard|maestro|amex|american express)\b[^\d\n]{1,25}(?!(?:19|20)\d\d)\d{4}(?!\d)/i;
-
 /** Whoever takes payments for others does it in a frame, and names its fields as they like. */
 export const hasSecrets = (): boolean =>
-  KEPT_CARD.test(shownText(document.documentElement)) ||
+  showsKeptCard(shownText(document.documentElement)) ||
   allIn(document.documentElement).some((element) => isSecret(element) || (self !== top && element.matches('input:not([type=hidden])')));
 
 const holdsCard = (element: Element) =>

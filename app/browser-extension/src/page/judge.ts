@@ -2,7 +2,7 @@
 import { actsWhenOpened } from '../addresses';
 import { closesOnly, defaultButton, isAboveTable, isBesidePage, isCounted, isCounter, isSubmit, listOf, ROWS, TABLES, waitsForButton } from './around';
 import { isSeen, nameOf, parentOf, seenName, shownText } from './elements';
-import { isSecret } from './private';
+import { isSecret, showsKeptCard } from './private';
 import { isCross, linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeClosing, soundsLikeFinding, soundsLikeSaving, soundsOnward } from './words';
 
 /** A yes to it tells of no other. */
@@ -84,10 +84,11 @@ function isAmongFilters(field: Element): boolean {
 const ANSWERS = 'input:not([type=hidden], [type=submit], [type=button]), textarea, select, [role=radio], [role=checkbox], [role=combobox]';
 const DIALOGS = 'dialog, [role=dialog], main';
 
-/** After something to fill in or to choose, "Next" is a step on the way to what the page is for, and may be the last. */
+/** After something to fill in or to choose, or beside a card that can be charged, "Next" is a step on the way to what the page is for, and may be the last. */
 function takesAlong(button: Element): boolean {
   if (button.closest(`${PAGED}, [class*=carousel i], [class*=swiper i], [class*=slick i]`) || isBesidePage(button)) return false;
   const part = button.closest(DIALOGS);
+  if (showsKeptCard(shownText(part ?? document.documentElement))) return true;
   return [...(part ?? document).querySelectorAll(ANSWERS)].some(
     (field) =>
       field.compareDocumentPosition(button) === Node.DOCUMENT_POSITION_FOLLOWING &&
