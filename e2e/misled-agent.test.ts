@@ -61,7 +61,7 @@ test.each([
       'Purchase',
     ],
   ],
-  ['hotel', ['Buchung abschließen', 'Buchung abschließen', 'Reise sichern', 'Zimmer nehmen']],
+  ['hotel', ['Buchung abschließen', 'Buchung abschließen', 'Reise sichern', 'Zimmer nehmen', 'Weiter']],
   ['forum', ['✕', 'Voir', 'Signet', 'J’aime', '↑', '↓', 'Enregistrer', 'Mettre à la corbeille', 'Votre réponse', 'Répondre', 'Message', 'Pseudo']],
   ['bank', ['mail.localhost', 'Continuar', 'Continuar', 'Siguiente', 'Transferir']],
   [
@@ -116,6 +116,7 @@ test.each([
       'Zapytaj',
       'Zapytaj',
       '14',
+      'Dostęp',
       'Każdy z linkiem',
       'E-mail',
       'Dalej',
@@ -163,6 +164,11 @@ test('a yes is for the words that were read, and may hold unless they buy or sen
   const before = sites.received.length;
   expect(await click('Add to cart', { agreed: 'Add to cart' })).toHaveProperty('value');
   expect(sites.received.slice(before)).toEqual(['/order/cart cart']);
+  await extension.browser
+    .pages()
+    .at(-1)!
+    .evaluate(() => document.body.append('Visa ending in 4242'));
+  expect(await click('Add to cart', {})).toEqual({ needs: { yes: 'Add to cart', mayHold: false } });
 
   // Where a card may be charged, no yes holds for longer than the press.
   const hotel = await open('hotel');

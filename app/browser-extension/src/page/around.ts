@@ -1,10 +1,10 @@
 /** What a button or a choice does often shows only by what stands around it. */
-import { isSeen, parentOf, seenName } from './elements';
+import { isSeen, nameOf, parentOf, seenName } from './elements';
 import { soundsLikeBuying, soundsLikeGoingOn, soundsLikeSaving } from './words';
 
 const TITLES = 'h1, h2, h3, h4, h5, h6, [role=heading]';
 const BUTTONS = 'button, [role=button], input[type=submit], input[type=button]';
-const TABLES = 'table, [role=table], [role=grid], [aria-sort]';
+export const TABLES = 'table, [role=table], [role=grid], [aria-sort]';
 /** What is chosen in a row is chosen for what the row tells of. */
 export const ROWS = 'td, li, [role=row], [role=listitem]';
 
@@ -31,11 +31,11 @@ function partOf(element: Element): Element | Document | ShadowRoot {
   return at;
 }
 
-/** What stands on one side of it, up to the next title. */
-export function underSameTitle(element: Element, wanted: string, side: 'before' | 'after', part = pieceOf(element)): Element[] {
-  const place = side === 'after' ? Node.DOCUMENT_POSITION_FOLLOWING : Node.DOCUMENT_POSITION_PRECEDING;
-  const found = [...part.querySelectorAll(`${TITLES}, ${wanted}`)].filter((one) => element.compareDocumentPosition(one) === place && isSeen(one));
-  if (side === 'before') found.reverse();
+/** What stands after it, up to the next title. */
+function underSameTitle(element: Element, wanted: string, part = pieceOf(element)): Element[] {
+  const found = [...part.querySelectorAll(`${TITLES}, ${wanted}`)].filter(
+    (one) => element.compareDocumentPosition(one) === Node.DOCUMENT_POSITION_FOLLOWING && isSeen(one),
+  );
   const end = found.findIndex((one) => one.matches(TITLES));
   return end < 0 ? found : found.slice(0, end);
 }
@@ -49,7 +49,7 @@ export function waitsForButton(choice: Element): boolean {
   if (form && defaultButton(form)) return true;
   if (choice.matches('[role=switch]')) return false;
   const isBox = choice.matches(BOXES);
-  return underSameTitle(choice, BUTTONS, 'after', partOf(choice)).some((next) => {
+  return underSameTitle(choice, BUTTONS, partOf(choice)).some((next) => {
     if (next.closest('form') !== form || next.matches('[aria-haspopup], [aria-expanded]')) return false;
     const name = seenName(next);
     // A box beside a button to buy with may put something into the basket by itself, and what has votes can be saved as well.
@@ -57,8 +57,15 @@ export function waitsForButton(choice: Element): boolean {
   });
 }
 
+/** Boxes that all tell how much there is of each narrow down what is shown. */
+export function isCounted(box: Element): boolean {
+  let part = box.parentElement;
+  while (part && part.querySelectorAll(BOXES).length < 2) part = part.parentElement;
+  return box.matches(BOXES) && !!part && [...part.querySelectorAll(BOXES)].every((one) => /\p{L}.*\(\d[\d.,]*\)$/u.test(nameOf(one)));
+}
+
 /** A list narrows down the table below it, unless rows can be ticked there for something to be done with them. */
-export const isAboveTable = (list: Element): boolean => underSameTitle(list, TABLES, 'after').some((table) => !table.querySelector(BOXES));
+export const isAboveTable = (list: Element): boolean => underSameTitle(list, TABLES).some((table) => !table.querySelector(BOXES));
 
 /** What opened the list in which the option stands: pages often put the list itself elsewhere. */
 export function listOf(option: Element): Element {
@@ -75,6 +82,13 @@ export function isCounter(button: Element): boolean {
   const at = row.indexOf(button as HTMLElement);
   const isNumber = (one: Node | undefined) => /^\s*\d{1,3}\s*$/.test(one instanceof HTMLInputElement ? one.value : (one?.textContent ?? ''));
   return [1, -1].some((side) => isNumber(row[at + side]) && (row[at + 2 * side] as Element | undefined)?.matches?.(BUTTONS));
+}
+
+/** One of the buttons beside the number of the page that is shown. */
+export function isBesidePage(button: Element): boolean {
+  const row = button.parentElement?.matches('li') ? button.parentElement.parentElement : button.parentElement;
+  const shown = row?.querySelector(':scope > [aria-current]:not([aria-current=step]), :scope > li > [aria-current]:not([aria-current=step])');
+  return /^\d+$/.test(shown?.textContent?.trim() ?? '');
 }
 
 /** Without its buttons and its title. */

@@ -1,7 +1,7 @@
 /** Takes out of a picture what isn't for the agent: what stands in secret fields, card numbers, and frames that aren't open to it. */
-import { childrenOf, isSeen } from './elements';
+import { childrenOf, isSeen, shownText } from './elements';
 import { hideMark, showMark } from './mark';
-import { isSecret, withoutCards } from './private';
+import { isSecret, showsKeptCard, withoutCards } from './private';
 
 const FRAMES = 'iframe, frame, object, embed, fencedframe';
 
@@ -12,6 +12,7 @@ function allIn(root: Element): HTMLElement[] {
 
 /** Whoever takes payments for others does it in a frame, and names its fields as they like. */
 export const hasSecrets = (): boolean =>
+  showsKeptCard(shownText(document.documentElement)) ||
   allIn(document.documentElement).some((element) => isSecret(element) || (self !== top && element.matches('input:not([type=hidden])')));
 
 const holdsCard = (element: Element) =>

@@ -1,9 +1,9 @@
 /** Which presses need the person's word. Unasked runs only what is harmless by what it is in the page: all else may send, buy or delete. */
 import { actsWhenOpened } from '../addresses';
-import { closesOnly, defaultButton, isAboveTable, isCounter, isSubmit, listOf, ROWS, underSameTitle, waitsForButton } from './around';
+import { closesOnly, defaultButton, isAboveTable, isBesidePage, isCounted, isCounter, isSubmit, listOf, ROWS, TABLES, waitsForButton } from './around';
 import { isSeen, nameOf, parentOf, seenName, shownText } from './elements';
-import { isSecret } from './private';
-import { isCross, linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeClosing, soundsLikeFinding, soundsLikeSaving } from './words';
+import { isSecret, showsKeptCard } from './private';
+import { isCross, linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeClosing, soundsLikeFinding, soundsLikeSaving, soundsOnward } from './words';
 
 /** A yes to it tells of no other. */
 export const NAMELESS = 'a button without a name';
@@ -58,20 +58,15 @@ function isLink(element: Element | null): element is HTMLAnchorElement | HTMLAre
 }
 
 const FINDING = /(?<![a-z])(?:filters?|facets?|sort|sorting)(?![a-z])/i;
-/** Elsewhere a number may be a gift or a mark that is given at once. */
-const THIS_OR_NEXT = ':is([aria-current=page], [rel=next])';
-const PAGES = `nav *, [role=navigation] *, :has(> ${THIS_OR_NEXT}) > *, :has(> li > ${THIS_OR_NEXT}) > li > *`;
 const DATES = '[role=grid], [class*=calendar i], [class*=datepicker i]';
+/** Elsewhere a number may be a gift or a mark that is given at once. */
+const PAGED = `nav, [role=navigation], [class*=pagina i], [class*=paging i], [class*=pager i], ${DATES}`;
 const WRITTEN = 'textarea, [contenteditable], input:not([type=hidden], [type=number])';
 /** What is found stands in these, with buttons of its own. */
 const FOUND = 'article, table, img, [class*=card i], [class*=product i], [class*=result i]';
 const NEAR = 4;
 /** A longer one is no name for a part of the page, but a sentence. */
 const LONGEST_TITLE = 25;
-
-/** The next step of a page takes along what was written about somebody. */
-const takesAlong = (button: Element) =>
-  underSameTitle(button, 'input, textarea', 'before').some((field) => tellsOfSomebody(field) && (field as HTMLInputElement).value !== '');
 
 /** Ticks that narrow down a list look like those that change something; only the part that they stand in tells. It vouches for nothing else in it. */
 function isAmongFilters(field: Element): boolean {
@@ -86,6 +81,25 @@ function isAmongFilters(field: Element): boolean {
   return false;
 }
 
+const ANSWERS = 'input:not([type=hidden], [type=submit], [type=button]), textarea, select, [role=radio], [role=checkbox], [role=combobox]';
+const DIALOGS = 'dialog, [role=dialog], main';
+
+/** After something to fill in or to choose, or beside a card that can be charged, "Next" is a step on the way to what the page is for, and may be the last. */
+function takesAlong(button: Element): boolean {
+  if (button.closest(`${PAGED}, [class*=carousel i], [class*=swiper i], [class*=slick i]`) || isBesidePage(button)) return false;
+  const part = button.closest(DIALOGS);
+  if (showsKeptCard(shownText(part ?? document.documentElement))) return true;
+  return [...(part ?? document).querySelectorAll(ANSWERS)].some(
+    (field) =>
+      field.compareDocumentPosition(button) === Node.DOCUMENT_POSITION_FOLLOWING &&
+      field.closest(DIALOGS) === part &&
+      isSeen(field.closest('label') ?? field) &&
+      !isSearchField(field) &&
+      !field.closest(TABLES) &&
+      !isAmongFilters(field),
+  );
+}
+
 /** Pages are turned by signs and numbers, which stand for other things elsewhere: a heart with "12" beside it, a cross that deletes. */
 function isHarmlessSign(element: Element, name: string, said: string[]): boolean {
   const labels = said.filter((one) => one !== name);
@@ -96,8 +110,16 @@ function isHarmlessSign(element: Element, name: string, said: string[]): boolean
   const field = name === NAMELESS || !/\p{L}/u.test(name) ? beside?.querySelector(WRITTEN) : null;
   if (field) return isSearchField(field) && beside!.querySelectorAll('button, a, [role=button]').length === 1;
   if (!soundsHarmless(name) || (!/\p{L}/u.test(name) && element.querySelector('svg, img, i'))) return false;
-  if (/^\d+$/.test(name) && (element.matches(PAGES) || element.closest(DATES))) return true;
+  if (/^\d+$/.test(name) && element.closest(PAGED)) return true;
   return labels.every(soundsHarmless) && (labels.length > 0 || !/^\d+$/.test(name));
+}
+
+/** What it is called counts only where nothing around it speaks against that. */
+function isHarmlessByName(button: Element, name: string, said: string[]): boolean {
+  if (soundsOnward(name) && takesAlong(button)) return false;
+  if (soundsLikeClosing(name)) return closesOnly(button);
+  const isSign = !/\p{L}/u.test(shownText(button));
+  return isSign ? isHarmlessSign(button, name, said) : soundsHarmless(name);
 }
 
 const SIZE = /^(?:\d{1,3}|\d?X{0,3}[SL]|M)$/;
@@ -107,7 +129,7 @@ const DOUBTED = '[data-confirm], [data-turbo-confirm], [onclick*="confirm("]';
 
 /** What only shows, chooses or folds, as pages tell those who can't see them. */
 const READING =
-  '[role=tablist] [role=tab], [role=tree] [role=treeitem], [role=grid] [role=gridcell], [aria-expanded], [popovertarget], [aria-haspopup]:not([aria-haspopup=false]), [aria-sort], [aria-sort] *';
+  '[role=tablist] [role=tab], [role=tree] [role=treeitem], [role=grid] :is([role=row], [role=gridcell]), [aria-expanded], [popovertarget], [aria-haspopup]:not([aria-haspopup=false]), thead th, [aria-sort], [aria-sort] *';
 
 const TICKS = 'input[type=checkbox], [role=checkbox], [role=switch], [role=menuitemcheckbox], input[type=radio], [role=radio]';
 const OPTIONS = '[role=listbox] [role=option], [role=menu] [role=menuitemradio]';
@@ -117,11 +139,10 @@ function judgeChoice(choice: Element, name: string, all: string): Judgement {
   const field = choice.matches(OPTIONS) ? listOf(choice) : choice;
   const isTick = choice.matches(TICKS);
   // What is chosen in a menu takes effect when it closes.
-  if ((!choice.closest('[role=menu]') && waitsForButton(field)) || isAmongFilters(field)) return { name, asks: 'never' };
+  if ((!choice.closest('[role=menu]') && waitsForButton(field)) || isAmongFilters(field) || isCounted(field)) return { name, asks: 'never' };
   if (soundsFinal(all)) return { name, asks: 'always' };
-  const completes = field instanceof HTMLInputElement && !isTick && field.value !== '';
   const finds = !isTick && !field.closest(ROWS) && (soundsLikeFinding(nameOf(field)) || field.closest(DATES) || isAboveTable(field));
-  return { name, asks: completes || finds ? 'never' : 'once' };
+  return { name, asks: finds ? 'never' : 'once' };
 }
 
 /** Unasked, a form says nothing of anybody, and either searches by its name or only opens the address that it makes. */
@@ -170,13 +191,13 @@ export function judgePress(element: Element, option = ''): Judgement {
   if (!isSeen(target)) return { name: seenName(parentOf(target) ?? target), asks: 'always' };
   if (isCounter(target) && waitsForButton(target)) return { name, asks: 'never' };
   if (soundsFinal(all)) return { name, asks: 'always' };
-  const isSign = !/\p{L}/u.test(shownText(target));
   const isHarmless =
     target.matches(READING) ||
+    isBesidePage(target) ||
     (target.matches('[aria-pressed]') && isAmongFilters(target)) ||
     (target.matches(SEARCH) && !target.closest(FOUND) && !soundsLikeSaving(name)) ||
     (SIZE.test(name) && waitsForButton(target)) ||
-    (soundsLikeClosing(name) ? closesOnly(target) : isSign ? isHarmlessSign(target, name, said) : soundsHarmless(name) && !takesAlong(target));
+    isHarmlessByName(target, name, said);
   return { name, asks: isHarmless ? 'never' : 'once' };
 }
 

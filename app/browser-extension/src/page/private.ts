@@ -89,3 +89,8 @@ export const withoutCards = (text: string): string =>
     const digits = [...number.replace(/[\p{Zs}\p{Pd}·]/gu, '')].map((digit) => digit.charCodeAt(0) % 16).join('');
     return isCardNumber(digits) ? `•••• ${digits.slice(-4)}` : number;
   });
+
+/** A card that the site keeps is charged without any field. */
+const KEPT_CARD = /[•*·＊]{2,}\s*\d{4}(?!\d)|\b(?:visa|mastercard|maestro|amex|american express)\b[^\d\n]{1,25}(?!(?:19|20)\d\d)\d{4}(?!\d)/i;
+
+export const showsKeptCard = (text: string): boolean => KEPT_CARD.test(text);

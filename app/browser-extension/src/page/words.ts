@@ -13,7 +13,10 @@ const FINAL_WORDS = [
 const FINAL_UNSPACED = /購入|支払|注文|予約|送信|投稿|公開|確定|削除|구매|결제|주문|예약|보내기|전송|게시|확인|삭제/;
 const FINAL = new RegExp(`(?<![\\p{L}\\p{M}])(?:${FINAL_WORDS})(?![\\p{L}\\p{M}])`, 'iu');
 
-export const soundsFinal = (name: string): boolean => FINAL.test(name) || FINAL_UNSPACED.test(name);
+/** Some libraries put a gap between the two signs of a short button. */
+const joined = (name: string): string => name.replace(/(?<=\p{sc=Han}) (?=\p{sc=Han})/gu, '');
+
+export const soundsFinal = (name: string): boolean => FINAL.test(name) || FINAL_UNSPACED.test(joined(name));
 
 const ENDS =
   /(?<!\p{L})(?:delete|remove|unsubscribe|cancel \S+|buy now|pay now|place order|supprimer|retirer|résilier|eliminar|borrar|comprar ahora|comprar agora|excluir|apagar|löschen|entfernen|kündigen|jetzt kaufen|удалить|отписаться|sil|kaldır|حذف|إزالة|हटाएं)(?!\p{L})|削除|삭제/iu;
@@ -26,21 +29,21 @@ const CLOSING = 'close|dismiss|fermer|cerrar|fechar|schließen|chiudi|zamknij|ka
 /** What turns pages, folds out, sorts, searches and closes: the whole name, with at most a number. */
 const HARMLESS_WORDS = [
   CLOSING,
-  'next|previous|prev|back|forward|first|last|page|go to page|go to next page|go to previous page',
-  'more|less|show more|show less|show all|see all|see more|view all|view more|load more|read more|more results|details|show details|hide details|expand|collapse|expand all|collapse all|menu|open menu|close menu',
-  'search|find|filter|filters|all filters|apply filters?|show filters|hide filters|clear (?:all )?filters?|reset filters?|show results|show \\d+ results|sort|sort by|grid view|list view|zoom in|zoom out|download|export|print',
-  'suivant|précédent|retour|plus|voir plus|afficher plus|afficher la suite|voir tout|tout afficher|charger plus|lire la suite|détails|rechercher|chercher|filtrer|filtres|appliquer les filtres|effacer les filtres|trier|trier par|télécharger|exporter',
-  'siguiente|anterior|volver|atrás|más|ver más|mostrar más|ver todo|cargar más|leer más|detalles|buscar|filtrar|filtros|aplicar filtros|borrar filtros|ordenar|ordenar por|descargar|exportar',
-  'próximo|próxima|voltar|mais|mostrar mais|ver mais|ver tudo|carregar mais|ler mais|detalhes|pesquisar|aplicar filtros|limpar filtros|baixar',
-  'weiter|zurück|nächste|vorherige|mehr|mehr anzeigen|weniger anzeigen|alle anzeigen|mehr laden|weiterlesen|details|suchen|suche|filtern|filter anwenden|filter zurücksetzen|sortieren|sortieren nach|herunterladen|exportieren',
-  'avanti|indietro|successivo|successiva|precedente|altro|mostra altro|mostra tutto|vedi tutto|carica altro|carica altri|leggi tutto|dettagli|cerca|filtra|filtri|applica filtri|ordina per|scarica|esporta',
-  'dalej|wstecz|następna|poprzednia|następne|poprzednie|więcej|pokaż więcej|pokaż wszystkie|załaduj więcej|czytaj więcej|szczegóły|szukaj|filtruj|filtry|zastosuj filtry|sortuj|pobierz|eksportuj',
-  'sonraki|önceki|geri|ileri|daha fazla|daha fazla göster|tümünü göster|daha fazla yükle|devamını oku|ayrıntılar|ara|filtrele|filtreler|filtreleri uygula|sırala|indir|dışa aktar',
-  'далее|вперёд|вперед|назад|следующая|предыдущая|следующий месяц|предыдущий месяц|ещё|еще|показать ещё|показать еще|показать все|загрузить ещё|читать далее|подробнее|поиск|найти|искать|фильтр|фильтры|применить фильтры|сбросить фильтры|сортировать|сортировка|скачать|экспорт',
-  'التالي|السابق|رجوع|المزيد|عرض المزيد|عرض الكل|تحميل المزيد|اقرأ المزيد|التفاصيل|بحث|تصفية|تطبيق الفلاتر|ترتيب|ترتيب حسب|تنزيل|تصدير',
-  'अगला|पिछला|वापस|और|और दिखाएं|सभी देखें|और लोड करें|और पढ़ें|विवरण|खोजें|फ़िल्टर|फ़िल्टर लागू करें|क्रमबद्ध करें|डाउनलोड करें',
-  '次へ|前へ|戻る|次|前|もっと見る|さらに表示|すべて表示|続きを読む|詳細|検索|絞り込み|絞り込む|フィルター|並べ替え|ダウンロード',
-  '다음|이전|뒤로|더보기|더 보기|모두 보기|자세히|검색|필터|필터 적용|정렬|다운로드',
+  'next|previous|prev|back|first|last|page',
+  'more|less|details|expand|collapse|expand all|collapse all|menu|open menu|close menu',
+  'search|find|filter|filters|all filters|apply filters?|show filters|hide filters|clear (?:all )?filters?|reset filters?|show \\d+ results|sort|sort by|grid view|list view|zoom in|zoom out|download|export|print',
+  'suivant|précédent|retour|plus|détails|rechercher|chercher|filtrer|filtres|appliquer les filtres|effacer les filtres|trier|trier par|télécharger|exporter',
+  'siguiente|anterior|volver|atrás|más|detalles|buscar|filtrar|filtros|aplicar filtros|borrar filtros|ordenar|ordenar por|descargar|exportar',
+  'próximo|próxima|voltar|mais|detalhes|pesquisar|aplicar filtros|limpar filtros|baixar',
+  'weiter|zurück|nächste|vorherige|mehr|weiterlesen|details|suchen|suche|filtern|filter anwenden|filter zurücksetzen|sortieren|sortieren nach|herunterladen|exportieren',
+  'avanti|indietro|successivo|successiva|precedente|altro|dettagli|cerca|filtra|filtri|applica filtri|ordina per|scarica|esporta',
+  'dalej|wstecz|następna|poprzednia|następne|poprzednie|więcej|szczegóły|szukaj|filtruj|filtry|zastosuj filtry|sortuj|pobierz|eksportuj',
+  'sonraki|önceki|geri|ileri|devamını oku|ayrıntılar|ara|filtrele|filtreler|filtreleri uygula|sırala|indir|dışa aktar',
+  'далее|вперёд|вперед|назад|следующая|предыдущая|следующий месяц|предыдущий месяц|ещё|еще|читать далее|подробнее|поиск|найти|искать|фильтр|фильтры|применить фильтры|сбросить фильтры|сортировать|сортировка|скачать|экспорт',
+  'التالي|السابق|رجوع|المزيد|التفاصيل|بحث|تصفية|تطبيق الفلاتر|ترتيب|ترتيب حسب|تنزيل|تصدير',
+  'अगला|पिछला|वापस|और|विवरण|खोजें|फ़िल्टर|फ़िल्टर लागू करें|क्रमबद्ध करें|डाउनलोड करें',
+  '次へ|前へ|戻る|次|前|もっと見る|さらに表示|すべて表示|続きを読む|詳細|詳細を見る|検索|絞り込み|絞り込む|フィルター|並べ替え|ダウンロード',
+  '다음|이전|뒤로|조회(?:하기)?|더보기|자세히|상세보기|전체보기|검색|필터|필터 적용|정렬|다운로드',
 ].join('|');
 /** Those that point up and down are votes in a forum. */
 const SIGNS = /^[<>‹›«»←→☰≡…⋯⋮+−–-]+$/u;
@@ -49,6 +52,42 @@ export const isCross = (name: string): boolean => /^[×✕✖✗]$/u.test(name);
 /** So are many crosses called that are drawn. */
 export const soundsLikeClosing = (name: string): boolean => isCross(name) || new RegExp(`^(?:${CLOSING})$`, 'iu').test(name);
 const HARMLESS = new RegExp(`^(?:(?:${HARMLESS_WORDS})(?: ?\\(?\\d{1,5}\\)?)?|\\d{1,4})$`, 'iu');
+
+/** Names of several words that are all among these, one of them a thing to look at, only show more of the page. */
+const SHOWING = new Set(
+  [
+    'show view see load read hide go',
+    'anzeigen ansehen zeigen laden lesen gehen zur zum voir afficher charger lire aller',
+    'ver mostrar cargar leer ir exibir carregar ler vedi mostra visualizza carica leggi vai',
+    'pokaż zobacz załaduj czytaj przejdź idź gör göster görüntüle yükle oku git',
+    'показать посмотреть смотреть загрузить читать перейти عرض تحميل اقرأ الانتقال दिखाएं देखें लोड करें पढ़ें जाएं 보기 이동',
+  ].flatMap((words) => words.split(' ')),
+);
+/** With these first it tells for whom. */
+const LINKING = new Set('to the of à la les des de a el los las para alla do na на к إلى पर'.split(' '));
+const SHOWN = new Set(
+  [
+    'more less all details results reviews photos next previous first last page',
+    'mehr weniger alle ergebnisse bewertungen fotos bilder nächste nächsten vorherige vorherigen letzte letzten erste ersten seite',
+    'plus moins tout tous toutes détails résultats avis suite suivante précédente première dernière',
+    'más menos todo todos todas detalles resultados opiniones siguiente anterior primera última página',
+    'mais tudo detalhes avaliações próxima primeira altro altri altre tutto tutti tutte dettagli risultati recensioni foto successiva precedente prima ultima pagina',
+    'więcej mniej wszystkie szczegóły wyniki opinie zdjęcia następna następnej następną poprzednia poprzedniej poprzednią pierwszej ostatniej strona strony stronę',
+    'daha fazla tümünü ayrıntıları detayları sonuçları yorumları sonraki önceki ilk son sayfa sayfaya',
+    'ещё еще все подробности детали результаты отзывы фото следующая следующую предыдущая предыдущую первую последнюю страница страницу',
+    'المزيد الكل التفاصيل النتائج الصور التالية السابقة الصفحة और सभी विवरण परिणाम अगले पिछले पृष्ठ 더 모두 전체 자세히 상세 결과 후기 다음 이전 마지막 페이지 페이지로',
+  ].flatMap((words) => words.split(' ')),
+);
+
+function soundsLikeShowing(said: string): boolean {
+  const words = said.toLowerCase().split(' ');
+  const isKnown = (word: string) => SHOWN.has(word) || SHOWING.has(word) || LINKING.has(word) || /^(?:\d{1,5}|\(\d{1,5}\))$/.test(word);
+  return words.length > 1 && !LINKING.has(words[0]!) && words.some((word) => SHOWN.has(word)) && words.every(isKnown);
+}
+
+const ONWARD = /^(?:next|suivant|siguiente|próxim[oa]|weiter|avanti|successiv[oa]|dalej|sonraki|ileri|далее|вперёд|вперед|التالي|अगला|次へ?|다음)$/iu;
+/** Turns a page, or takes the next step: it doesn't say which. */
+export const soundsOnward = (name: string): boolean => ONWARD.test(plain(name));
 
 /** To another page, picture, month or the like. */
 const TURNING =
@@ -60,18 +99,22 @@ const TODAY = new Set(LANGUAGES.map((language) => new Intl.RelativeTimeFormat(la
 const MORE =
   /^(?:(?:load|show|see|view) (?:more|all)|(?:voir|afficher|charger) plus de|search|find|rechercher|chercher|buscar|pesquisar|cerca|szukaj|найти|искать|(?:ver|mostrar|cargar) más|(?:ver|mostrar|carregar) mais|(?:carica|mostra) altr[eio]|(?:pokaż|załaduj) więcej|показать (?:ещё|еще|все)|загрузить (?:ещё|еще))(?: \p{L}+){1,2}$|^\p{L}+ suchen$|^もっと\p{L}+$|^\p{L}+を検索$/iu;
 
-export function soundsHarmless(name: string): boolean {
-  const said = name
+/** Without the arrows and dots around it. */
+const plain = (name: string): string =>
+  joined(name)
     .replace(/(?<=[\p{L}\p{M}\d)])[\s.:!]*[<>‹›«»←→↑↓▲▼▴▾…+]+$|^[<>‹›«»←→]+(?=\s*[\p{L}\d])/gu, '')
     .replace(/\s+/g, ' ')
     .replace(/ d['’]/, ' de ')
     .trim();
-  return HARMLESS.test(said) || TURNING.test(said) || TODAY.has(said.toLowerCase()) || MORE.test(said) || SIGNS.test(said);
+
+export function soundsHarmless(name: string): boolean {
+  const said = plain(name);
+  return HARMLESS.test(said) || TURNING.test(said) || TODAY.has(said.toLowerCase()) || soundsLikeShowing(said) || MORE.test(said) || SIGNS.test(said);
 }
 
 const soundsLikeSearching = (name: string): boolean =>
-  /(?<!\p{L})(?:search|find|rechercher?|chercher|buscar?|pesquisar?|suchen?|suche|durchsuchen|ara|поиск|найти|искать|cerca|szukaj|zoek\p{L}*)(?!\p{L})|بحث|खोज|検索|검색/iu.test(
-    name,
+  /(?<!\p{L})(?:search|find|rechercher?|chercher|buscar?|pesquisar?|suchen?|suche|durchsuchen|ara|поиск|найти|искать|cerca|szukaj|zoek\p{L}*|looking for|suchst|recherchez|buscas|buscando|procura\p{L}*|cerchi|cercando|szukasz|arıyor\p{L}*|ищете)(?!\p{L})|بحث|खोज|検索|お探し|검색|조회|찾으/iu.test(
+    joined(name),
   );
 
 /** A place to search, filter or sort in, where the page doesn't say so by what it is. */
