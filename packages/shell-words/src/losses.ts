@@ -162,6 +162,12 @@ const runsUnseen: Judge = (args, isCertain) =>
 /** A version that others have fetched can't be taken back. */
 const publishes: Judge = (args) => /^(?:(?:un)?publish|yank)$/.test(args[0] ?? '') && !args.includes('--dry-run');
 
+/** Tools that bring a program, a page or a package to everybody, and what they call it. */
+const RELEASERS =
+  'cap cargo caprover cf changeset crane dep eas expo fastlane flit flutter gem gradle gradlew hatch hf huggingface-cli hugo kamal lerna mkdocs mvn ' +
+  'mvnw nuget oras ovsx pod skaffold twine vsce';
+const RELEASES = /^(?!-)(?:[\w-]*[-:])?(?:deliver|deploy|publish(?!.*local)\w*|push|release|submit|upload|yank)(?:[-:].*)?$/i;
+
 /** A package's name tells whose it is; an address may give something else each time. */
 function isFromAddress(args: readonly string[]): boolean {
   const at = args.findIndex((word) => !/^(?:-|add$|exec$|i$|install$|run$)/.test(word));
@@ -174,6 +180,10 @@ function isFromAddress(args: readonly string[]): boolean {
 /** Programs from the system's own collection, by their names. */
 const INSTALLS = /^(?:-\w+ )*(?:apt|apt-get|dnf|yum|zypper) (?:-\w+ )*(?:install|update)(?: [\w.+-]+)*$/;
 
+/** A file that goes, or gets other content, other names or other rights. */
+const CHANGES_THERE =
+  /(?:^|[\s;&|(])(?:chmod|chown|cp|ln|mv|rm|sed\s+-\w*i\w*|shred|tee|truncate|unlink)\s|\s-delete\b|(?<![\d&=-])>{1,2}\s*(?![\s\d&=]|\/dev\/null)|\|\s*(?:ba|z)?sh\b/;
+
 const PROGRAMS = judges({
   'del erase rd ri rm rmdir': removes,
   // The computer itself.
@@ -181,6 +191,7 @@ const PROGRAMS = judges({
   'bcdedit cmdkey net netsh vssadmin wbadmin wmic': (args, isCertain) =>
     isCertain && !args.some((word) => /^\/?(?:enum|get|list|query|show|view)$/i.test(word)),
   'copy-item new-item ni': (args) => args.some((word) => /^(?:registry::|hk\w+:)/i.test(word)),
+  'set-executionpolicy': (args) => !args.some((word) => /^process$/i.test(word)),
   sc: first(/^(?:config|create|delete|failure|stop)$/i),
   robocopy: any('', '', /^\/(?:mir|mov|move|purge)$/i),
   'dropdb dropuser': () => true,
@@ -227,13 +238,12 @@ const PROGRAMS = judges({
     isFromAddress(args) ||
     settings('access c config deprecate dist-tag owner set token')(args, true) ||
     args.some((word) => OWN_SCRIPT.test(word)),
-  'cargo changeset expo flit gradle gradlew hatch lerna ovsx vsce': (args) => publishes(args, true) || isFromAddress(args),
-  'crane gem hf huggingface-cli nuget oras twine': first(/^(?:push|upload|yank)$/),
+  [RELEASERS]: (args) => (args.some((word) => RELEASES.test(word)) && !args.includes('--dry-run')) || isFromAddress(args),
   go: (args) => args[0] === 'env' && args.some((word) => /^--?[uw]$/.test(word)),
   gpg: (args) => args.some((word) => /^--(?:delete|export)-secret/.test(word)),
   'bw keyring kwallet-query lpass op pass secret-tool security ssh-add ssh-copy-id': always,
   // On that computer there is no Undo, not even for one file.
-  ssh: (args) => /(?:^|[\s;&|(])(?:rm|shred|truncate|unlink)\s/.test(args.join(' ')),
+  ssh: (args) => CHANGES_THERE.test(args.join(' ')),
   rclone: first(/^(?:sync|purge|delete)/),
   rsync: any('', 'delete delete-before delete-during delete-after delete-excluded remove-source-files'),
   [MIGRATORS]: (args) => args.some((word) => TAKES_AWAY.test(word) || TAKES_BACK.test(word)) || /\bdatabase update 0\b/.test(args.join(' ')),
@@ -247,9 +257,9 @@ const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! (?:bisect|rebase|
 
 /** PowerShell's own commands begin with one of a few verbs; these change something, and most of them the computer itself. */
 const CHANGING =
-  /^(?:add|block|clear|close|disable|disconnect|dismount|enable|enter|grant|initialize|new|publish|register|remove|repair|reset|resize|restart|restore|revoke|set|stop|suspend|unblock|uninstall|unpublish|unregister)-[a-z]+$/;
+  /^(?:add|block|clear|close|disable|disconnect|dismount|enable|enter|grant|initialize|new|publish|register|remove|repair|reset|resize|restart|restore|revoke|set|stop|suspend|uninstall|unpublish|unregister)-[a-z]+$/;
 const HARMLESSLY =
-  /-(?:alias|content|date|eventsubscriber|guid|host|item|job|location|member|module|object|process|strictmode|temporaryfile|timespan|type|variable)$/;
+  /-(?:alias|clipboard|content|date|\w*event|guid|host|item|job|location|member|module|object|process|psdebug|strictmode|temporaryfile|timespan|type|variable)$/;
 
 /** "mkfs.ext4" makes a file system, too. */
 const judgeOf = (word: string) => {
@@ -259,7 +269,7 @@ const judgeOf = (word: string) => {
 /** What programs without a rule of their own are told: "server delete web". */
 const deletes = (args: readonly string[]) => {
   const words = args.filter((word) => !word.startsWith('-'));
-  return words.slice(0, Math.min(3, words.length - 1)).some((word) => /^(?:delete|destroy|purge|terminate)$/.test(word));
+  return words.slice(0, Math.min(3, words.length - 1)).some((word) => /^(?:[\w-]+:)?(?:delete|destroy|purge|terminate)$/.test(word));
 };
 
 /** They run the texts that they are given; what others get is a title, a question or another language, where "pass" is no program. */

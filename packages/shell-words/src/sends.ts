@@ -146,7 +146,7 @@ const CERTAIN = new Map(
     socat: always,
     'autossh ssh': ssh,
     openssl: ([command], input) => command === 's_client' && input.some(isUnknown),
-    'ftp lftp sftp tftp': always,
+    'ftp lftp sftp smbclient tftp': always,
     'mail mailx msmtp mutt neomutt s-nail send-mailmessage sendmail swaks twilio': always,
     // On paper.
     'lp lpr out-printer': always,

@@ -350,6 +350,9 @@ inPosixShell('ways out of the folder', () => {
     "python3 -c 'print((Path().resolve().parent / name).read_text())'",
     "python3 -c 'os.chdir(os.path.dirname(os.getcwd()))'",
     'convert text:../outside.txt a.png',
+    // An archive with a folder of a link's name goes where the link leads.
+    'tar xzf a.tgz',
+    'unzip -q a.zip',
     'convert text:/etc/hostname a.png',
     "rename 's#a#../a#' a.txt",
     "tar xf a.tar --transform='s,^,../,'",
@@ -544,6 +547,8 @@ describe('commands for PowerShell', () => {
     'powershell -Command "git reset --hard"',
     '& "git" push -f',
     'if ($?) { git push -f }',
+    "$x='git'; & $x push -f",
+    "$x='git pu'; $x+='sh -f'; cmd /c $x",
     'del .GIT\\HEAD',
     'Clear-Content git~1\\index',
     'echo x > .git\\HEAD',

@@ -34,6 +34,11 @@ const WALKERS: Record<string, { links: RegExp; files?: RegExp }> = {
   tree: { links: /^-\w*l/ },
   zip: { links: /^-\w*r|^--recurse/, files: /^-\w*r|^--recurse/ },
 };
+/** They follow a link to a folder where their archive has a folder of that name; what only lists an archive writes nothing. */
+const unpacks = (program: string, words: readonly string[]) =>
+  program === 'tar'
+    ? words.some((word) => /^-?[a-z]*x|^--(?:extract|get)/.test(word))
+    : program === 'unzip' && !words.some((word) => /^-\w*[lptvzZ]/.test(word));
 /** By these options a file tells them which others to read or write. */
 const TOLD_BY_FILES: Record<string, RegExp> = {
   cpio: /^-\w*[iop]/,
@@ -386,12 +391,16 @@ export async function outsideFolders(
       for (const found of text.matchAll(ABSOLUTE)) await judgeName(text.slice(found.index), base, use, isProgram);
   };
 
+  const foldersIn = async (words: readonly string[], base: string) => {
+    const named = words.filter((word) => !word.startsWith('-')).map((word) => resolve(base, home(word)));
+    return (await Promise.all(named.map(async (place) => ((await existing(place)) === 'folder' ? place : [])))).flat();
+  };
+
   const judgeWalk = async ([program = '', ...words]: readonly string[], base: string, use: PlaceUse) => {
     const { links, files } = WALKERS[program]!;
     const [followsLinks, opensAll] = [links, files].map((options) => words.some((word) => options?.test(word)));
     if (!followsLinks && !opensAll) return;
-    const named = words.filter((word) => !word.startsWith('-')).map((word) => resolve(base, home(word)));
-    const folders = (await Promise.all(named.map(async (place) => ((await existing(place)) === 'folder' ? place : [])))).flat();
+    const folders = await foldersIn(words, base);
     // Without a folder these look at the one they stand in, but "diff" compares two that are named.
     for (const folder of folders.length || program === 'diff' ? folders : [base]) {
       const own = join(folder, OWN_FOLDER);
@@ -414,6 +423,15 @@ export async function outsideFolders(
     const named = words.filter((word) => !word.startsWith('-'));
     if (program === 'curl' && words.some((word) => /^-\w*O|^--remote-name/.test(word))) {
       for (const name of named) await judgeName(basename(name.replace(/[?#].*/s, '')), base, 'change', false);
+    }
+    if (unpacks(program!, words)) {
+      const folders = await foldersIn(words, base);
+      for (const folder of folders.length ? folders : [base]) {
+        for await (const link of linksBelow(folder)) {
+          if (!link) isOpen = true;
+          else if ((await existing(link)) === 'folder') await judge(link, base, 'change');
+        }
+      }
     }
     if (program !== 'cp') return;
     const isRecursive = words.some((word) => WALKERS.cp!.files!.test(word));
