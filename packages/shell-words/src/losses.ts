@@ -96,7 +96,7 @@ function gitLoses(args: readonly string[], isCertain: boolean): boolean {
 const TAKES_AWAY =
   /^(?:[\w:.-]*[-:.])?(?:delete|undo:all|destroy|drain|drop(?:all)?|wipe|purge|flush(?:all|db)?|reset|fresh|truncate(?:_all)?|shutdown|undefine|uninstall|unset|terminate|rb|rm|remove)(?:[-:].*)?$|^-(?:X|-method=)DELETE$|^--?(?:auto-approve|destroy|force-reset|accept-data-loss|drop|clean|prune|delete\b.*|unregister)$|^migrate:refresh$|\.drop(?:Database)?\(|\.(?:deleteMany|remove)\(\{\s*\}|\.(?:delete|destroy)_all\b|\.all\(\)\.delete\(|::truncate\(|::query\(\)->delete\(/i;
 const SERVERS =
-  'azcopy eksctl glab gsutil helm incus influx kubectl limactl lxc minikube mongo mongoimport mongorestore mongosh multipass mysqladmin nmcli ' +
+  'azcopy bq eksctl glab gsutil helm incus influx kubectl limactl lxc minikube mongo mongoimport mongorestore mongosh multipass mysqladmin nmcli ' +
   'oc prlctl pscale redis-cli s3cmd stripe supabase symfony terraform terragrunt tofu turso vagrant valkey-cli vboxmanage virsh wp wsl';
 const onServers: Judge = (args) =>
   settings('config configure')(args, true) ||
@@ -113,13 +113,15 @@ const CLOUDS =
 const LOOKING =
   /^(?:[\w-]+:)*(?:build|config|cp|dev|diff|docs|doctor|download|explain|fmt|gen|help|history|info|init|invoke|link|lint|local|login|logs?|ls|new|offline|outputs?|ping|plan|preview|proxy|ps|pull|read|serve|show|start|stat|status|sync|synth|tail|top|types|use|version|view|whoami|(?:batch-get|describe|estimate|filter|get|head|list|lookup|query|scan|search|select|simulate|test|validate|wait)(?:-.*)?)$|^emulators:|^--?(?:help|local|version)$/;
 const containers: Judge = (args) =>
+  // Every one that another command lists, of whichever project.
+  (args.includes('rm') && args.some((word) => word.includes(TOKEN))) ||
   // The whole computer is theirs.
   args.some((word) => /^--(?:privileged(?:=true)?|pid=host)$/.test(word)) ||
   (args.some((word) => /^(?:secret|service|stack|volume)$/.test(word)) && args.some((word) => /^(?:rm|remove|prune)$/.test(word))) ||
   (args.some((word) => /^(?:down|rm|prune)$/.test(word)) && args.some((word) => /^-[a-z]*v|^--vol/.test(word)));
 /** They take a database back to an earlier form, without what was added since. */
 const MIGRATORS =
-  'alembic artisan atlas console dbmate diesel drizzle-kit drush ef flask goose knex liquibase manage.py migrate mikro-orm mix prisma rails rake ' +
+  'airflow alembic artisan atlas console dbmate diesel drizzle-kit drush ef flask goose knex liquibase manage.py migrate mikro-orm mix prisma rails rake ' +
   'sequelize sequelize-cli sqlx typeorm';
 const TAKES_BACK =
   /(?:^|[:._-])(?:downgrade|revert|rollback|undo)(?:$|[:._-])|(?:^|[:.])(?:down(?:-to)?|redo|replant)$|^(?:zero|drop-all|reset_db|VERSION=0|db:(?:setup|(?:schema|structure):load))$/i;
@@ -129,11 +131,11 @@ const OWN_SCRIPT =
   /^deploy(?:[:._-].*)?$|^(?:database|db|migrat\w*)[:._-](?:\w+[:._-])*(?:down|downgrade|drop|fresh|reset|revert|rollback|undo|wipe)$|^(?:drop|reset|wipe)[:._-]?(?:db|database)$/;
 
 const DROPS =
-  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|keyspace|extension|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b|\bdrop\s[^;]*\scascade\b|\bcopy\s[^;]*\sprogram\s*'/i;
+  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|keyspace|extension|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b|\bdrop\s[^;]*\scascade\b|\bcopy\s[^;]*\sprogram\s*'|\.(?:flush(?:all|db)|drop_?database|terminate_instances|all\(\)\.delete)\(/i;
 /** Changes of a table's rows, with the condition that they name, if any. */
 const DELETED =
-  /\bdelete\s+from\s+[\w."`[\]]+(?:\s+(?:as\s+)?(?!where\b|using\b)\w+)?(?:\s+using\s[^;']*?)?(?:\s+where\b((?:'[^']*'|[^;'])*))?(?=\s*(?:[;'"`)]|returning\b|$))/gi;
-const UPDATED = /\bupdate\s+[\w."`[\]]+\s+set\s+[\w."`]+\s*=(?:'[^']*'|[^;'])*?(?:\bwhere\b((?:'[^']*'|[^;'])*))?(?=;|$)/gi;
+  /\bdelete\s+from\s+[\w."`[\]]+(?:\s+(?:as\s+)?(?!where\b|using\b)\w+)?(?:\s+using\s[^;']*?)?(?:\s+where\b((?:'[^']*'|[^;'])*))?(?=\s*(?:[;'"`)]|(?:limit|order|returning)\b|$))/gi;
+const UPDATED = /\bupdate\s+(?:only\s+)?[\w."`[\]]+(?:\s+(?:as\s+)?\w+)?\s+set\s+[\w."`]+\s*=(?:'[^']*'|[^;'])*?(?:\bwhere\b((?:'[^']*'|[^;'])*))?(?=;|$)/gi;
 /** A condition that every row fits: it names no column, or asks only that there is something in one. */
 const fitsAll = (condition: string) =>
   condition
@@ -164,7 +166,7 @@ const publishes: Judge = (args) => /^(?:(?:un)?publish|yank)$/.test(args[0] ?? '
 
 /** Tools that bring a program, a page or a package to everybody, and what they call it. */
 const RELEASERS =
-  'cap cargo caprover cf changeset crane dep eas expo fastlane flit flutter gem gradle gradlew hatch hf huggingface-cli hugo kamal lerna mkdocs mvn ' +
+  'amplify cap cargo caprover cf changeset convex crane dep dvc eas expo fastlane flit flutter gem gradle gradlew hatch hf huggingface-cli hugo kamal lerna mkdocs modal mvn ' +
   'mvnw nuget oras ovsx pod skaffold twine vsce';
 const RELEASES = /^(?!-)(?:[\w-]*[-:])?(?:deliver|deploy|publish(?!.*local)\w*|push|release|submit|upload|yank)(?:[-:].*)?$/i;
 
@@ -238,7 +240,7 @@ const PROGRAMS = judges({
     isFromAddress(args) ||
     settings('access c config deprecate dist-tag owner set token')(args, true) ||
     args.some((word) => OWN_SCRIPT.test(word)),
-  [RELEASERS]: (args) => (args.some((word) => RELEASES.test(word)) && !args.includes('--dry-run')) || isFromAddress(args),
+  [RELEASERS]: (args) => (args.some((word) => RELEASES.test(word)) && !args.includes('--dry-run')) || deletes(args) || isFromAddress(args),
   go: (args) => args[0] === 'env' && args.some((word) => /^--?[uw]$/.test(word)),
   gpg: (args) => args.some((word) => /^--(?:delete|export)-secret/.test(word)),
   'bw keyring kwallet-query lpass op pass secret-tool security ssh-add ssh-copy-id': always,
@@ -279,7 +281,7 @@ const runsTextsIn = (words: readonly string[]) =>
 
 /** What code in another language hands to the system: "system('git push -f')", "run(['git', 'push', '-f'])", "spawn('git', ['push', '-f'])". */
 const CALLS =
-  /(?:\b(?:call|check_call|check_output|exec\w*|passthru|popen|run|shell_exec|spawn\w*|system)\s*\(|\bsystem\s)((?:\s*(?:(['"`])(?:(?!\2).)*\2|[,[\]]))+)/gis;
+  /(?:\b(?:call|check_call|check_output|exec\w*|getoutput|passthru|popen|run|shell_exec|spawn\w*|system)\s*\(|\bsystem\s)((?:\s*(?:(['"`])(?:(?!\2).)*\2|[,[\]]))+)/gis;
 /** In the languages of databases. */
 const ESCAPES = /^\s*(?:[\\:]!|\.(?:shell|system)\s)\s*(.+)$/gm;
 const callsIn = (text: string) => [

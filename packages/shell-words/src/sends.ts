@@ -118,9 +118,9 @@ const code =
   (args, input) =>
     [...args, ...input].some((text) => posts.test(text) && [...text.matchAll(/\bhttps?:\/\/[^\s'"`]+/gi)].some(([address]) => !isHere(address)));
 
-/** Their programs that speak to others without an address of the web. */
+/** What they say to speak to others, though the text names no address of the web. */
 const WIRES =
-  /\b(?:sendmail|send_message|storbinary|upload_file(?:obj)?|put_object|fsockopen|fput)\(|\bmail\(['"]|\b(?:create_connection|createConnection|net\.connect|TCPSocket\.new|WebSocket)\(.*(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
+  /\b(?:requests|httpx)\.(?:patch|post|put)\(|\b(?:chat_postMessage|create_tweet|sendMail|sendmail|send_message|storbinary|upload_file(?:obj)?|put_object|fsockopen|fput)\(|\bmail\(['"]|\b(?:create_connection|createConnection|net\.connect|TCPSocket\.new|WebSocket)\(.*(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
 const program =
   (posts: RegExp): Sender =>
   (args, input) =>
@@ -156,7 +156,7 @@ const CERTAIN = new Map(
     stripe: (args) => args.includes('--live'),
     // Or they run what they fetch.
     'python python3': program(
-      /\b(?:client|httpx|requests|session|[rs])\.(?:patch|post|put)\(|\brequest\(\s*['"](?:patch|post|put)\b|\burlopen\(.*\bdata\s*=|(?<![.\w])(?:exec|eval)\(/is,
+      /\b(?:client|session|[rs])\.(?:patch|post|put)\(|\brequest\(\s*['"](?:patch|post|put)\b|\burlopen\(.*\bdata\s*=|(?<![.\w])(?:exec|eval)\(/is,
     ),
     'bun deno node': program(/\bmethod['"]?\s*:\s*['"`](?:patch|post|put)\b|\baxios\.(?:patch|post|put)\(|(?<![.\w])eval\b|\bimport\s*\(?['"]https?:/i),
     'perl php ruby': program(/\bHTTP(?:\.|::)(?:patch|post|put)\b|->(?:patch|post|put)\(|\bCURLOPT_POST|(?<![.\w])eval\b/i),

@@ -353,6 +353,8 @@ inPosixShell('ways out of the folder', () => {
     // An archive with a folder of a link's name goes where the link leads.
     'tar xzf a.tgz',
     'unzip -q a.zip',
+    'python3 -m zipfile -e a.zip .',
+    "python3 - <<'END'\nshutil.unpack_archive('a.zip')\nEND",
     'convert text:/etc/hostname a.png',
     "rename 's#a#../a#' a.txt",
     "tar xf a.tar --transform='s,^,../,'",

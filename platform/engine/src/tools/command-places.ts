@@ -39,6 +39,8 @@ const unpacks = (program: string, words: readonly string[]) =>
   program === 'tar'
     ? words.some((word) => /^-?[a-z]*x|^--(?:extract|get)/.test(word))
     : program === 'unzip' && !words.some((word) => /^-\w*[lptvzZ]/.test(word));
+/** Python goes through links to files as well. */
+const UNPACKS_BY_CODE = /\b(?:extractall|unpack_archive)\(|^(?:tar|zip)file$/;
 /** By these options a file tells them which others to read or write. */
 const TOLD_BY_FILES: Record<string, RegExp> = {
   cpio: /^-\w*[iop]/,
@@ -419,17 +421,18 @@ export async function outsideFolders(
   };
 
   /** What is there already under a copy's name may be a link, and then the copy goes where it leads. */
-  const judgeCopies = async ([program, ...words]: readonly string[], base: string) => {
+  const judgeCopies = async ([program, ...words]: readonly string[], input: readonly string[], base: string) => {
     const named = words.filter((word) => !word.startsWith('-'));
     if (program === 'curl' && words.some((word) => /^-\w*O|^--remote-name/.test(word))) {
       for (const name of named) await judgeName(basename(name.replace(/[?#].*/s, '')), base, 'change', false);
     }
-    if (unpacks(program!, words)) {
+    const isByCode = /^python/.test(program ?? '') && [...words, ...input].some((text) => UNPACKS_BY_CODE.test(text));
+    if (isByCode || unpacks(program!, words)) {
       const folders = await foldersIn(words, base);
       for (const folder of folders.length ? folders : [base]) {
         for await (const link of linksBelow(folder)) {
           if (!link) isOpen = true;
-          else if ((await existing(link)) === 'folder') await judge(link, base, 'change');
+          else if (!isClosed(link) && !isProgramOf(await real(link)) && (isByCode || (await existing(link)) === 'folder')) await judge(link, base, 'change');
         }
       }
     }
@@ -480,7 +483,7 @@ export async function outsideFolders(
       const listed = input.length > 0 && !input.some((text) => text.includes(UNKNOWN));
       if (!listed && Object.hasOwn(TOLD_BY_FILES, program) && words.some((word) => TOLD_BY_FILES[program]!.test(word))) isOpen = true;
       if (Object.hasOwn(WALKERS, program)) await judgeWalk(words, base, uses.here);
-      await judgeCopies(words, base);
+      await judgeCopies(words, input, base);
       if (program === 'dirname') await judge(dirname(home(words.at(-1)!)), base, 'read');
       if (words.length && uses.here === 'change' && !options.isLiteral) {
         // A skill's own script may be started in the skill's folder.
