@@ -156,6 +156,9 @@ const sql: Judge = (args) => args.some(dropsData) || /\btruncate\s+\w/i.test(arg
 const removes: Judge = (args) => args.some((word) => /^(?:-(?!(?:force|erroraction|filter|literalpath)$)\w*r\w*|--r[a-z]*|\/[sq])$/i.test(word));
 const always: Judge = (_, isCertain) => isCertain;
 
+/** They run what they read. */
+export const INTERPRETERS = /^(?:\.|source|(?:ba|c|da|fi|k|tc|z)?sh|bun|deno|java|lua|node|perl|php|powershell|pwsh|python[\d.]*|ruby|tclsh|tsx)$/;
+
 /** "curl address | sh" runs what nobody has seen. The input stands last; a script or a text of its own would only read it. */
 const runsUnseen: Judge = (args, isCertain) =>
   isCertain &&
@@ -200,7 +203,6 @@ const PROGRAMS = judges({
   diskutil: first(/^(?:apfs|erase|partition|reformat|secure|zero)/i),
   // What they unpack or apply may lie anywhere.
   'bsdtar tar': (args) => any('P', 'absolute-names')(args, true) || /^[a-z]*P/.test(args[0] ?? ''),
-  '. bash csh dash fish ksh lua node perl php python python3 ruby sh source tclsh tcsh zsh': runsUnseen,
   'bunx deno npx pipx uv uvx': (args) => publishes(args, true) || isFromAddress(args),
   cpio: (args) => any('i', 'extract')(args, true) && !args.includes('--no-absolute-filenames'),
   unzip: (args) => args.some((word) => /^-[a-z]*:/i.test(word)),
@@ -266,7 +268,8 @@ const HARMLESSLY =
 /** "mkfs.ext4" makes a file system, too. */
 const judgeOf = (word: string) => {
   const name = nameOf(word);
-  return PROGRAMS.get(name.replace(/^mkfs\..*/, 'mkfs')) ?? (CHANGING.test(name) && !HARMLESSLY.test(name) ? always : undefined);
+  const judge = PROGRAMS.get(name.replace(/^mkfs\..*/, 'mkfs'));
+  return judge ?? (INTERPRETERS.test(name) ? runsUnseen : CHANGING.test(name) && !HARMLESSLY.test(name) ? always : undefined);
 };
 /** What programs without a rule of their own are told: "server delete web". */
 const deletes = (args: readonly string[]) => {
@@ -292,11 +295,14 @@ const callsIn = (text: string) => [
 /** What may stand before the program's name. */
 const BEFORE = /^(?:bunx|busybox|command|doas|env|exec|nice|nohup|npx|saps|start|start-process|sudo|time|timeout|xargs)$|^-|^\w+=|^\d/i;
 
+/** Where the program's name stands; -1 where there is none. */
+export const programIn = (words: readonly string[]): number => words.findIndex((word) => !BEFORE.test(word));
+
 /** `input` is text that the command reads; `isRun`: the words are a command for certain. */
 export function losesForGood(words: readonly string[], input: readonly string[] = [], isRun = true): boolean {
   const isCertain = (index: number) =>
     isRun && ((nameOf(words[0]) === 'ssh' && !/\s/.test(words[index]!)) || words.slice(0, index).every((word) => BEFORE.test(word)));
-  const program = words.findIndex((word) => !BEFORE.test(word));
+  const program = programIn(words);
   const talks = !/\s/.test(words[program] ?? '') && TALKERS.test(`${nameOf(words[program] ?? '')} ${words[program + 1]} `);
   const runsTexts = isRun && runsTextsIn(words);
   const isUnknown = isRun && !talks && program >= 0 && !judgeOf(words[program]!) && !/[\\/\s]/.test(words[program]!);

@@ -180,6 +180,7 @@ onPosix('names a command that runs what was fetched unseen, now or before', asyn
     'npm run build && node dist/index.js; curl -O x.example/a',
     'cat sub/old.sh',
     'curl -s x.example | python3 -m json.tool',
+    `curl -H 'A: ${'a'.repeat(5000)}' x.example`,
     `curl -s x.example | python3 -c "import json, sys; print(json.load(sys.stdin)['a'])"`,
     'cp run.sh new.sh; sh new.sh',
     'git clone https://x.example/a && cat a/install',

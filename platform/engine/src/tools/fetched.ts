@@ -1,7 +1,7 @@
 /** What a command fetches from elsewhere and runs, though nobody has seen it. */
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { isHere, type Step, UNKNOWN } from '@agent-vantle/shell-words';
+import { INTERPRETERS, isHere, programIn, type Step, UNKNOWN } from '@agent-vantle/shell-words';
 import { isWithin } from './places';
 
 const FETCHERS = /^(?:aria2c|curl|https?|invoke-(?:restmethod|webrequest)|irm|iwr|lynx|w3m|wget|xhs?)(?:\.exe)?$/i;
@@ -11,17 +11,13 @@ const COPIERS = /^(?:aws|bitsadmin|certutil|gsutil|rclone|rsync|scp|start-bitstr
 const CLONERS = /^(?:git clone|gh (?:gist|repo) clone|gh (?:release|run) download|svn (?:co|checkout|export)) /;
 const UNPACKERS = /^(?:7z|7za|bsdtar|cpio|expand-archive|gunzip|tar|unar|unxz|unzip)(?:\.exe)?$/i;
 const MOVERS = /^(?:copy|copy-item|cp|install|ln|move|move-item|mv|ren|rename-item)$/i;
-/** They run what they read. */
-export const INTERPRETERS = /^(?:\.|source|(?:ba|da|fi|k|z)?sh|bun|deno|java|node|perl|php|powershell|pwsh|python[\d.]*|ruby|tsx)$/;
-const CARRIED = /^(?:bunx|command|env|exec|nice|nohup|npx|saps|start|start-process|sudo|time|timeout)$|^-|^\w+=|^\d/i;
 const ADDRESS = /^\w+:\/\/|^[\w-]+(?:\.[\w-]+)+(?:[/:?]|$)/;
 const HOST = /^\w+:\/\/|^(?![A-Za-z]:[\\/])[^/\\]+:/;
 
-const programIn = ({ words }: Step) => words.findIndex((word) => !CARRIED.test(word));
 const clones = ({ words }: Step, at: number) =>
   CLONERS.test(`${words.slice(at).join(' ')} `) && (words[at] === 'gh' || words.slice(at + 1).some((word) => HOST.test(word) && !isHere(word)));
 function fetches(step: Step): boolean {
-  const at = programIn(step);
+  const at = programIn(step.words);
   const name = basename(step.words[at] ?? '');
   const address = FETCHERS.test(name) ? ADDRESS : COPIERS.test(name) ? HOST : null;
   return clones(step, at) || (address !== null && step.words.slice(at + 1).some((word) => (address.test(word) || word.includes(UNKNOWN)) && !isHere(word)));
@@ -33,7 +29,7 @@ const NAMED_IN_CODE = /(?:\b(?:from|import)\s|\b(?:import|require)\(|^)\s*['"]?(
 
 /** The files that a step runs: the program itself where it is named by its path, or the script given to one; and those that code takes in. */
 function runBy(step: Step): { scripts: string[]; modules: string[] } {
-  const at = programIn(step);
+  const at = programIn(step.words);
   const program = step.words[at] ?? '';
   const isStarted = step.words.slice(0, at).some((word) => /^(?:saps|start|start-process)$/i.test(word));
   if (!INTERPRETERS.test(basename(program))) return { scripts: isStarted || /[\\/]/.test(program) ? [program] : [], modules: [] };
@@ -57,12 +53,18 @@ export function namesIn(folder: string): string[] {
 }
 export const placesIn = (folder: string) => namesIn(folder).map((name) => join(folder, name));
 
-const isFolder = (place: string) => statSync(place, { throwIfNoEntry: false })?.isDirectory() === true;
+function isFolder(place: string): boolean {
+  try {
+    return statSync(place).isDirectory();
+  } catch {
+    return false; // most words are no names at all
+  }
+}
 const lastPart = (word: string) => basename(word.replace(/[?#].*/s, '')).replace(/^.*:/s, '');
 
 /** Every place where a step may keep what it gets: "-o x", "-ox", the last part of the address, also in a folder that it names. */
 function keptBy({ words, written }: Step, folder: string): string[] {
-  const names = [...words.slice(1), ...written].filter((word) => !word.includes('\0'));
+  const names = [...words.slice(1), ...written];
   const places = names
     .flatMap((word) => [...(/:\/\//.test(word) ? [] : [word, word.replace(/^-\w+/, '')]), lastPart(word)])
     .map((name) => resolve(folder, name));
@@ -131,11 +133,11 @@ export function fetchedIn(steps: readonly Step[], directory: string, known: Read
         settles.add(mark ?? place);
       }
     }
-    const program = basename(step.words[programIn(step)] ?? '');
+    const program = basename(step.words[programIn(step.words)] ?? '');
     const isGiven = [...step.words.slice(1), ...step.files].some((name) => placesOf(name).some((place) => markOf(place) !== null));
     const takes = fetches(step) || (isFetching && program === 'tee') || (isGiven && MOVERS.test(program));
-    const unpacks = UNPACKERS.test(program) && !/^-?[a-z]*c/.test(step.words[programIn(step) + 1] ?? '');
-    if (clones(step, programIn(step)) || (unpacks && (isFetching || isGiven)))
+    const unpacks = UNPACKERS.test(program) && !/^-?[a-z]*c/.test(step.words[programIn(step.words) + 1] ?? '');
+    if (clones(step, programIn(step.words)) || (unpacks && (isFetching || isGiven)))
       for (const place of [...folders, ...step.words.slice(1).flatMap(placesOf).filter(isFolder)]) fills.add(place);
     for (const folder of folders) {
       for (const place of takes ? keptBy(step, folder) : isGiven ? step.written.map((name) => resolve(folder, name)) : []) brings.add(place);

@@ -2,9 +2,9 @@
 import { existsSync } from 'node:fs';
 import { posix, resolve } from 'node:path';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
-import { losesForGood, type Step, soughtNames, UNKNOWN } from '@agent-vantle/shell-words';
+import { INTERPRETERS, losesForGood, type Step, soughtNames, UNKNOWN } from '@agent-vantle/shell-words';
 import picomatch from 'picomatch';
-import { INTERPRETERS, namesIn, writtenFor } from './fetched';
+import { namesIn, writtenFor } from './fetched';
 import { isWithin } from './places';
 
 /** All but its hooks, and the locks that a git which was stopped leaves behind. */
