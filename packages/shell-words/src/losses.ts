@@ -131,7 +131,7 @@ const OWN_SCRIPT =
   /^deploy(?:[:._-].*)?$|^(?:database|db|migrat\w*)[:._-](?:\w+[:._-])*(?:down|downgrade|drop|fresh|reset|revert|rollback|undo|wipe)$|^(?:drop|reset|wipe)[:._-]?(?:db|database)$/;
 
 const DROPS =
-  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|keyspace|extension|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b|\bdrop\s[^;]*\scascade\b|\bcopy\s[^;]*\sprogram\s*'|\.(?:flush(?:all|db)|drop_?database|terminate_instances|all\(\)\.delete)\(/i;
+  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|keyspace|extension|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b|\bdrop\s[^;]{1,200}\scascade\b|\bcopy\s[^;]{1,500}\sprogram\s*'|\.(?:flush(?:all|db)|drop_?database|terminate_instances|all\(\)\.delete)\(/i;
 /** Changes of a table's rows, with the condition that they name, if any. */
 const DELETED =
   /\bdelete\s+from\s+[\w."`[\]]+(?:\s+(?:as\s+)?(?!where\b|using\b)\w+)?(?:\s+using\s[^;']*?)?(?:\s+where\b((?:'[^']*'|[^;'])*))?(?=\s*(?:[;'"`)]|(?:limit|order|returning)\b|$))/gi;
@@ -284,7 +284,7 @@ const runsTextsIn = (words: readonly string[]) =>
 
 /** What code in another language hands to the system: "system('git push -f')", "run(['git', 'push', '-f'])", "spawn('git', ['push', '-f'])". */
 const CALLS =
-  /(?:\b(?:call|check_call|check_output|exec\w*|getoutput|passthru|popen|run|shell_exec|spawn\w*|system)\s*\(|\bsystem\s)((?:\s*(?:(['"`])(?:(?!\2).)*\2|[,[\]]))+)/gis;
+  /(?:\b(?:call|check_call|check_output|exec\w*|getoutput|passthru|popen|run|shell_exec|spawn\w*|system)\s*\(|\bsystem\s)((?:\s*(?:(['"`])(?:(?!\2).){0,2000}\2|[,[\]]))+)/gis;
 /** In the languages of databases. */
 const ESCAPES = /^\s*(?:[\\:]!|\.(?:shell|system)\s)\s*(.+)$/gm;
 const callsIn = (text: string) => [

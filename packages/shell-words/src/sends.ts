@@ -120,7 +120,7 @@ const code =
 
 /** What they say to speak to others, though the text names no address of the web. */
 const WIRES =
-  /\b(?:requests|httpx)\.(?:patch|post|put)\(|\b(?:chat_postMessage|create_tweet|sendMail|sendmail|send_message|storbinary|upload_file(?:obj)?|put_object|fsockopen|fput)\(|\bmail\(['"]|\b(?:create_connection|createConnection|net\.connect|TCPSocket\.new|WebSocket)\(.*(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
+  /\b(?:requests|httpx)\.(?:patch|post|put)\(|\b(?:chat_postMessage|create_tweet|sendMail|sendmail|send_message|storbinary|upload_file(?:obj)?|put_object|fsockopen|fput)\(|\bmail\(['"]|\b(?:create_connection|createConnection|net\.connect|TCPSocket\.new|WebSocket)\(.{0,2000}(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
 const program =
   (posts: RegExp): Sender =>
   (args, input) =>
