@@ -9,4 +9,4 @@ export { INTERPRETERS, losesForGood, programIn } from './losses';
 export { soughtNames } from './printed';
 export { programName, readCommand, type ShellCommand } from './read';
 export { isHere } from './sends';
-export { followWindowsCommand, plainWindowsName } from './windows';
+export { followWindowsCommand, nameOf, plainWindowsName } from './windows';

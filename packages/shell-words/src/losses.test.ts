@@ -141,6 +141,8 @@ it.each([
   ['npx typeorm migration:revert', 'npx typeorm migration:run'],
   ['php bin/console doctrine:database:drop', 'php bin/console doctrine:migrations:migrate'],
   ['npm run deploy', 'npm run build'],
+  ['./scripts/deploy.sh', 'cat scripts/deploy.sh'],
+  ['python3 reset_db.py', 'python3 deployments.py'],
   ['pip install -U git+https://x.example/a', 'pip install a --index-url https://x.example'],
   ['npm install https://x.example/a.tgz', 'npm install a'],
   ['hcloud server delete web', 'hcloud server list'],

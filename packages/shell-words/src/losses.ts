@@ -236,7 +236,7 @@ const PROGRAMS = judges({
     settings('alias auth config extension gpg-key ssh-key')(args, true) ||
     (args[0] === 'auth' && args.includes('-t')) ||
     args.some((word) => /^(?:(?:-X|--method=)?delete|token|--show-token)$/i.test(word)),
-  make: (args) => args.some((word) => OWN_SCRIPT.test(word)),
+  'composer grunt gulp just make nx task turbo': (args) => args.some((word) => OWN_SCRIPT.test(word)),
   'bun conda npm pip pip3 pnpm poetry yarn': (args) =>
     publishes(args, true) ||
     isFromAddress(args) ||
@@ -306,10 +306,14 @@ export function losesForGood(words: readonly string[], input: readonly string[] 
   const talks = !/\s/.test(words[program] ?? '') && TALKERS.test(`${nameOf(words[program] ?? '')} ${words[program + 1]} `);
   const runsTexts = isRun && runsTextsIn(words);
   const isUnknown = isRun && !talks && program >= 0 && !judgeOf(words[program]!) && !/[\\/\s]/.test(words[program]!);
+  // "./deploy.sh", "python3 scripts/reset_db.py"
+  const script = INTERPRETERS.test(nameOf(words[program] ?? '')) ? words.slice(program + 1).find((word) => !word.startsWith('-')) : words[program];
+  const isOwnScript = isRun && /^[\w./\\-]*[./\\][\w./\\-]*$/.test(script ?? '') && OWN_SCRIPT.test(nameOf(script!).replace(/\.\w+$/, ''));
   const isCode = !talks || nameOf(words[program] ?? '') === 'awk';
   const carries = (word: string) =>
     /\s/.test(word) && (dropsData(word) || word.split(/&&|[;|\n]/).some((part) => losesForGood(part.trim().split(/\s+/), [], runsTexts)));
   return (
+    isOwnScript ||
     (isUnknown && deletes(words.slice(program + 1))) ||
     words.some((word, index) => {
       if (index > program && talks) return false;

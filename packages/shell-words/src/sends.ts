@@ -151,7 +151,7 @@ const CERTAIN = new Map(
     // On paper.
     'lp lpr out-printer': always,
     // They open this computer, or a copy of the folder, to everybody.
-    'bore cloudflared croc gh-pages localtunnel lt ngrok surge wormhole': always,
+    'bore cloudflared croc gh-pages localtunnel lt ngrok np release-it semantic-release surge wormhole': always,
     tailscale: ([step]) => /^(?:file|funnel)$/.test(step ?? ''),
     stripe: (args) => args.includes('--live'),
     // Or they run what they fetch.

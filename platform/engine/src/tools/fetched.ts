@@ -1,16 +1,16 @@
 /** What a command fetches from elsewhere and runs, though nobody has seen it. */
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { INTERPRETERS, isHere, programIn, type Step, UNKNOWN } from '@agent-vantle/shell-words';
+import { INTERPRETERS, isHere, nameOf, programIn, type Step, UNKNOWN } from '@agent-vantle/shell-words';
 import { isWithin } from './places';
 
-const FETCHERS = /^(?:aria2c|curl|https?|invoke-(?:restmethod|webrequest)|irm|iwr|lynx|w3m|wget|xhs?)(?:\.exe)?$/i;
+const FETCHERS = /^(?:aria2c|curl|https?|invoke-(?:restmethod|webrequest)|irm|iwr|lynx|w3m|wget|xhs?)$/;
 /** They fetch where a word names another computer: "host:file", "s3://store/file". */
-const COPIERS = /^(?:aws|bitsadmin|certutil|gsutil|rclone|rsync|scp|start-bitstransfer)(?:\.exe)?$/i;
+const COPIERS = /^(?:aws|bitsadmin|certutil|gsutil|rclone|rsync|scp|start-bitstransfer)$/;
 /** What they bring has names of its own, and is seen when they are done. */
 const CLONERS = /^(?:git clone|gh (?:gist|repo) clone|gh (?:release|run) download|svn (?:co|checkout|export)) /;
-const UNPACKERS = /^(?:7z|7za|bsdtar|cpio|expand-archive|gunzip|tar|unar|unxz|unzip)(?:\.exe)?$/i;
-const MOVERS = /^(?:copy|copy-item|cp|install|ln|move|move-item|mv|ren|rename-item)$/i;
+const UNPACKERS = /^(?:7z|7za|bsdtar|cpio|expand-archive|gunzip|tar|unar|unxz|unzip)$/;
+const MOVERS = /^(?:copy|copy-item|cp|install|ln|move|move-item|mv|ren|rename-item)$/;
 const ADDRESS = /^\w+:\/\/|^[\w-]+(?:\.[\w-]+)+(?:[/:?]|$)/;
 const HOST = /^\w+:\/\/|^(?![A-Za-z]:[\\/])[^/\\]+:/;
 
@@ -18,7 +18,7 @@ const clones = ({ words }: Step, at: number) =>
   CLONERS.test(`${words.slice(at).join(' ')} `) && (words[at] === 'gh' || words.slice(at + 1).some((word) => HOST.test(word) && !isHere(word)));
 function fetches(step: Step): boolean {
   const at = programIn(step.words);
-  const name = basename(step.words[at] ?? '');
+  const name = nameOf(step.words[at] ?? '');
   const address = FETCHERS.test(name) ? ADDRESS : COPIERS.test(name) ? HOST : null;
   return clones(step, at) || (address !== null && step.words.slice(at + 1).some((word) => (address.test(word) || word.includes(UNKNOWN)) && !isHere(word)));
 }
@@ -32,7 +32,7 @@ function runBy(step: Step): { scripts: string[]; modules: string[] } {
   const at = programIn(step.words);
   const program = step.words[at] ?? '';
   const isStarted = step.words.slice(0, at).some((word) => /^(?:saps|start|start-process)$/i.test(word));
-  if (!INTERPRETERS.test(basename(program))) return { scripts: isStarted || /[\\/]/.test(program) ? [program] : [], modules: [] };
+  if (!INTERPRETERS.test(nameOf(program))) return { scripts: isStarted || /[\\/]/.test(program) ? [program] : [], modules: [] };
   const rest = step.words.slice(at + 1).filter((word, index) => index || !/^(?:bun|deno)$/.test(program) || word !== 'run');
   const code = rest.findIndex((word) => CODE.test(word));
   const script = rest.findIndex((word) => !word.startsWith('-'));
@@ -133,7 +133,7 @@ export function fetchedIn(steps: readonly Step[], directory: string, known: Read
         settles.add(mark ?? place);
       }
     }
-    const program = basename(step.words[programIn(step.words)] ?? '');
+    const program = nameOf(step.words[programIn(step.words)] ?? '');
     const isGiven = [...step.words.slice(1), ...step.files].some((name) => placesOf(name).some((place) => markOf(place) !== null));
     const takes = fetches(step) || (isFetching && program === 'tee') || (isGiven && MOVERS.test(program));
     const unpacks = UNPACKERS.test(program) && !/^-?[a-z]*c/.test(step.words[programIn(step.words) + 1] ?? '');
