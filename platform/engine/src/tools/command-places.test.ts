@@ -383,7 +383,11 @@ inPosixShell('links deeper down', () => {
     'curl -Ta/b/notes.md example.com',
     'cat $(find . -name notes.md)',
     "find . -name '*.md' | xargs cat",
+    `python3 -c "print([open(a).read() for a in os.listdir('a/b')])"`,
+    `node -e "for (const a of fs.readdirSync('.')) fs.writeFileSync(a, '')"`,
     "find a -name '*.md' -exec cat {} +",
+    "find a -iname 'NOTES*' -exec cat {} +",
+    'find a -not -type d -exec cat {} +',
     'find . | while read -r f; do head "$f"; done',
     'for f in $(find a); do cp "$f" copy; done',
     // What lies under a copy's name already.

@@ -3,7 +3,7 @@ import { type Dirent, existsSync, readFileSync, realpathSync, statSync } from 'n
 import { readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { PlaceUse } from '@agent-vantle/contract';
-import { followCommand, followWindowsCommand, programName, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
+import { followCommand, followWindowsCommand, INTERPRETERS, programName, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
 import { isClosed, isShared, OWN_FOLDER } from '@agent-vantle/system/own-folder';
 import picomatch from 'picomatch';
 import { ToolError } from '../tool';
@@ -39,8 +39,9 @@ const unpacks = (program: string, words: readonly string[]) =>
   program === 'tar'
     ? words.some((word) => /^-?[a-z]*x|^--(?:extract|get)/.test(word))
     : program === 'unzip' && !words.some((word) => /^-\w*[lptvzZ]/.test(word));
-/** Python goes through links to files as well. */
-const UNPACKS_BY_CODE = /\b(?:extractall|unpack_archive)\(|^(?:tar|zip)file$/;
+/** Small programs open what they find in a folder, links to files among it; some go on where links to folders lead. */
+const LISTS_BY_CODE = /\b(?:[ir]?glob|iterdir|listdir|scandir|walk|readdir(?:Sync)?|opendir)\(|\bDir(?:\.|\[)|\bprint[^;}"]*>\s*[^"\s]/;
+const COPIES_BY_CODE = /\b(?:extractall|unpack_archive|make_archive|copytree|cpSync)\(|^(?:tar|zip)file$/;
 /** By these options a file tells them which others to read or write. */
 const TOLD_BY_FILES: Record<string, RegExp> = {
   cpio: /^-\w*[iop]/,
@@ -175,10 +176,12 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
   const folder = path.join(base, ...segments.slice(0, at));
   const rest = segments.slice(at + 1);
   // Folders alone: no link is one.
-  if (segments[at] === '**' && segments.at(-1) === '') return;
+  if (segments[at] === '****' && segments.at(-1) === '') return;
   const last = () => picomatch(rest.at(-1) ?? '*', { dot: true });
   if (segments[at] === '***') return yield* linksBelow(path.join(folder, OWN_FOLDER), last());
-  if (segments[at] === '**') return yield* linksBelow(folder, last());
+  if (segments[at] === '****') return yield* linksBelow(folder, last());
+  // To most shells that is one folder, or a link to one.
+  if (segments[at] === '**') yield* linksBelow(folder, last());
   // Older shells find ".." by ".*", too.
   if (rest.length && /^\.(?:[*?]|\[[^\]]*\])\*?$/.test(segments[at]!)) yield path.dirname(folder);
   const fits = picomatch(segments[at]!, { dot: true });
@@ -426,13 +429,17 @@ export async function outsideFolders(
     if (program === 'curl' && words.some((word) => /^-\w*O|^--remote-name/.test(word))) {
       for (const name of named) await judgeName(basename(name.replace(/[?#].*/s, '')), base, 'change', false);
     }
-    const isByCode = /^python/.test(program ?? '') && [...words, ...input].some((text) => UNPACKS_BY_CODE.test(text));
-    if (isByCode || unpacks(program!, words)) {
+    const texts = program === 'awk' || INTERPRETERS.test(programName(program ?? '')) ? [...words, ...input] : [];
+    const copies = texts.some((text) => COPIES_BY_CODE.test(text));
+    const opensFiles = copies || texts.some((text) => LISTS_BY_CODE.test(text));
+    const entersFolders = copies || unpacks(program ?? '', words);
+    if (opensFiles || entersFolders) {
       const folders = await foldersIn(words, base);
       for (const folder of folders.length ? folders : [base]) {
         for await (const link of linksBelow(folder)) {
           if (!link) isOpen = true;
-          else if (!isClosed(link) && !isProgramOf(await real(link)) && (isByCode || (await existing(link)) === 'folder')) await judge(link, base, 'change');
+          else if (!isClosed(link) && !isProgramOf(await real(link)) && ((await existing(link)) === 'folder' ? entersFolders : opensFiles))
+            await judge(link, base, 'change');
         }
       }
     }

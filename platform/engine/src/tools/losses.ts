@@ -18,7 +18,7 @@ export function isGitsOwn(name: string, folder = ''): boolean {
   const place = posix.join(folder.replaceAll('\\', '/'), name.replaceAll('\\', '/'));
   const segments = place.split('/').map((segment) => (/[*?[]/.test(segment) && picomatch.isMatch('.git', segment) ? '.git' : segment));
   if (REPOSITORY.test(segments.join('/'))) return true;
-  const below = segments.findIndex((segment) => /^\*{2,3}$/.test(segment));
+  const below = segments.findIndex((segment) => /^\*{2,4}$/.test(segment));
   return below >= 0 && fitsOwnFile(segments.at(-1)!) && existsSync([...segments.slice(0, below), '.git'].join('/'));
 }
 
