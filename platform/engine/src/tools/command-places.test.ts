@@ -350,6 +350,8 @@ inPosixShell('ways out of the folder', () => {
     "python3 -c 'print((Path().resolve().parent / name).read_text())'",
     "python3 -c 'os.chdir(os.path.dirname(os.getcwd()))'",
     'convert text:../outside.txt a.png',
+    "echo 'cat ../outside.txt' > a.sh; sh a.sh",
+    'find . -name link -exec touch {}/x +',
     // An archive with a folder of a link's name goes where the link leads.
     'tar xzf a.tgz',
     'unzip -q a.zip',
@@ -408,12 +410,17 @@ inPosixShell('links deeper down', () => {
     },
   );
 
-  it.each(["find . -name '*.py' | xargs wc -l", 'find . -type f | xargs cat', "find . -name '*.md'", 'rg -l x | xargs cat', 'cp list a/b', 'cp -r new a'])(
-    '%j follows none',
-    async (command) => {
-      expect(await judge(command)).toMatchObject({ folders: [], isOpen: false });
-    },
-  );
+  it.each([
+    "find . -name '*.py' | xargs wc -l",
+    'find . -type f | xargs cat',
+    "find . -name '*.md'",
+    'rg -l x | xargs cat',
+    'cp list a/b',
+    'cp -r new a',
+    'for d in $(find . -type d); do touch "$d/x"; done',
+  ])('%j follows none', async (command) => {
+    expect(await judge(command)).toMatchObject({ folders: [], isOpen: false });
+  });
 });
 
 inPosixShell('names of files with blanks or commands in them', () => {

@@ -8,6 +8,7 @@ import { isClosed, isShared, OWN_FOLDER } from '@agent-vantle/system/own-folder'
 import picomatch from 'picomatch';
 import { ToolError } from '../tool';
 import { runsWhatItGets, usesIn } from './command-uses';
+import { writtenFor } from './fetched';
 import { isText, keepFromOwn, type Outside, real, written } from './places';
 
 const HARMLESS = /^\/dev\/(null|zero|u?random|tty|stdin|stdout|stderr|fd(\/\d+)?)$/;
@@ -41,7 +42,7 @@ const unpacks = (program: string, words: readonly string[]) =>
     : program === 'unzip' && !words.some((word) => /^-\w*[lptvzZ]/.test(word));
 /** Small programs open what they find in a folder, links to files among it; some go on where links to folders lead. */
 const LISTS_BY_CODE = /\b(?:[ir]?glob|iterdir|listdir|scandir|walk|readdir(?:Sync)?|opendir)\(|\bDir(?:\.|\[)|\bprint[^;}"]*>\s*[^"\s]/;
-const COPIES_BY_CODE = /\b(?:extractall|unpack_archive|make_archive|copytree|cpSync)\(|^(?:tar|zip)file$/;
+const COPIES_BY_CODE = /\b(?:extract|extractall|unpack_archive|make_archive|copytree|cpSync)\(|^(?:tar|zip)file$/;
 /** By these options a file tells them which others to read or write. */
 const TOLD_BY_FILES: Record<string, RegExp> = {
   cpio: /^-\w*[iop]/,
@@ -177,11 +178,13 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
   const rest = segments.slice(at + 1);
   // Folders alone: no link is one.
   if (segments[at] === '****' && segments.at(-1) === '') return;
-  const last = () => picomatch(rest.at(-1) ?? '*', { dot: true });
-  if (segments[at] === '***') return yield* linksBelow(path.join(folder, OWN_FOLDER), last());
-  if (segments[at] === '****') return yield* linksBelow(folder, last());
+  // A link may be the last name, or lead on to it; what stands before "//" is a folder.
+  const names = rest.slice(rest.indexOf('') + 1);
+  const named = () => picomatch(names.length ? names : '*', { dot: true });
+  if (segments[at] === '***') return yield* linksBelow(path.join(folder, OWN_FOLDER), named());
+  if (segments[at] === '****') return yield* linksBelow(folder, named());
   // To most shells that is one folder, or a link to one.
-  if (segments[at] === '**') yield* linksBelow(folder, last());
+  if (segments[at] === '**') yield* linksBelow(folder, named());
   // Older shells find ".." by ".*", too.
   if (rest.length && /^\.(?:[*?]|\[[^\]]*\])\*?$/.test(segments[at]!)) yield path.dirname(folder);
   const fits = picomatch(segments[at]!, { dot: true });
@@ -504,8 +507,12 @@ export async function outsideFolders(
   const steps = isWindows ? followWindowsCommand(command, world) : followCommand(command, world);
   /** Variables that programs see, who may use them as they like. */
   const handsOn = steps?.some(({ words }) => /^(?:declare|export|set|typeset)$/.test(words[0] ?? '')) === true;
-  if (steps) for (const each of steps) await judgeStep(each);
-  else {
+  for (const [index, each] of steps?.entries() ?? []) {
+    await judgeStep(each);
+    // A script that the command has just written does what stands in it.
+    for (const text of writtenFor(each, steps!.slice(0, index))) for (const base of each.folders) await judgeText(text, base, 'change', false);
+  }
+  if (!steps) {
     isOpen = true;
     await judgeText(command, options.directory, 'change', false);
   }
