@@ -122,6 +122,13 @@ function* piecesOf(text: string): Generator<{ text: string; quoted: boolean }> {
   for (const [piece] of plain.matchAll(/[^\s'"`()<>;|&,]+/g)) yield { text: piece, quoted: false };
 }
 
+/** Environments for a language link to its programs, wherever those are kept. */
+const isProgram = (link: string): Promise<boolean> =>
+  stat(link).then(
+    (found) => found.isFile() && (found.mode & 0o111) !== 0,
+    () => false,
+  );
+
 const PATTERN = /[*?[]/;
 const MOST_LINKS = 5000;
 
@@ -441,7 +448,7 @@ export async function outsideFolders(
       for (const folder of folders.length ? folders : [base]) {
         for await (const link of linksBelow(folder)) {
           if (!link) isOpen = true;
-          else if (!isClosed(link) && !isProgramOf(await real(link)) && ((await existing(link)) === 'folder' ? entersFolders : opensFiles))
+          else if (!isClosed(link) && !(await isProgram(link)) && ((await existing(link)) === 'folder' ? entersFolders : opensFiles))
             await judge(link, base, 'change');
         }
       }
