@@ -2,6 +2,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { INTERPRETERS, isHere, nameOf, programIn, type Step, UNKNOWN } from '@agent-vantle/shell-words';
+import picomatch from 'picomatch';
 import { isWithin } from './places';
 
 const FETCHERS = /^(?:aria2c|curl|https?|invoke-(?:restmethod|webrequest)|irm|iwr|lynx|w3m|wget|xhs?)$/;
@@ -27,21 +28,44 @@ function fetches(step: Step): boolean {
 const CODE = /^-(?:\w*[cem]|p)$|^--(?:eval|print)$/;
 const NAMED_IN_CODE = /(?:\b(?:from|import)\s|\b(?:import|require)\(|^)\s*['"]?([\w./-]+)/g;
 
-/** The files that a step runs: the program itself where it is named by its path, or the script given to one; and those that code takes in. */
-function runBy(step: Step): { scripts: string[]; modules: string[] } {
+/** They install or carry out the files that they are given; these do so only with what stands behind "-f" or "<". */
+const RUNS_GIVEN = /^(?:ansible-playbook|go|jupyter|npm|pip3?|pnpm|rscript|uv|yarn)$/;
+/** Data that they are handed is only read. */
+const RUNNABLE = /\.(?:gz|go|ipynb|py|r|tgz|ts|whl|ya?ml)$|requirements[^/]*$/i;
+const RUNS_FILE = /^(?:awk|docker|docker-compose|make|mariadb|mysql|psql|sed|sqlite3)$/;
+
+interface Run {
+  /** The program itself where it is named by its path, or the script given to one. */
+  scripts: string[];
+  /** Files that code takes in. */
+  modules: string[];
+  /** What other programs carry out; in a folder that was fetched, their words are no names. */
+  given: string[];
+}
+
+function runBy(step: Step): Run {
   const at = programIn(step.words);
   const program = step.words[at] ?? '';
-  const isStarted = step.words.slice(0, at).some((word) => /^(?:saps|start|start-process)$/i.test(word));
-  if (!INTERPRETERS.test(nameOf(program))) return { scripts: isStarted || /[\\/]/.test(program) ? [program] : [], modules: [] };
-  const rest = step.words.slice(at + 1).filter((word, index) => index || !/^(?:bun|deno)$/.test(program) || word !== 'run');
+  const name = nameOf(program);
+  const rest = step.words.slice(at + 1);
+  const none: Run = { scripts: [], modules: [], given: [] };
+  if (!INTERPRETERS.test(name)) {
+    const isStarted = step.words.slice(0, at).some((word) => /^(?:saps|start|start-process)$/i.test(word));
+    const scripts = isStarted || /[\\/]/.test(program) ? [program] : [];
+    if (RUNS_GIVEN.test(name)) return { ...none, scripts, given: rest.filter((word) => RUNNABLE.test(word)) };
+    const behind = rest.filter((_, index) => /^(?:-f|--file)$/.test(rest[index - 1] ?? ''));
+    return { ...none, scripts, given: RUNS_FILE.test(name) ? [...behind, ...(step.source ? [step.source] : [])] : [] };
+  }
+  if (/^(?:bun|deno)$/.test(name) && rest[0] === 'run') rest.shift();
   const code = rest.findIndex((word) => CODE.test(word));
   const script = rest.findIndex((word) => !word.startsWith('-'));
   if (code >= 0 && code < script) {
-    const names = [...(rest[code + 1] ?? '').matchAll(NAMED_IN_CODE)].map(([, name]) => name!);
-    return { scripts: [], modules: names.flatMap((name) => [`${name.replaceAll('.', '/')}.py`, `${name}.js`, name]).filter((name) => !name.endsWith('.json')) };
+    const names = [...(rest[code + 1] ?? '').matchAll(NAMED_IN_CODE)].map(([, named]) => named!);
+    const modules = names.flatMap((named) => [`${named.replaceAll('.', '/')}.py`, `${named}.js`, named]);
+    return { ...none, modules: modules.filter((named) => !named.endsWith('.json')) };
   }
   // What follows an option may be its value.
-  return { scripts: script < 0 ? (step.source ? [step.source] : []) : rest.slice(script, script + (script ? 2 : 1)), modules: [] };
+  return { ...none, scripts: script < 0 ? (step.source ? [step.source] : []) : rest.slice(script, script + (script ? 2 : 1)) };
 }
 
 export function namesIn(folder: string): string[] {
@@ -114,6 +138,7 @@ export function fetchedIn(steps: readonly Step[], directory: string, known: Read
   const settles = new Set<string>();
   let isFetching = false;
   const markOf = (place: string): string | null => {
+    if (/[*?[]/.test(place)) return [...known, ...brings].find((each) => picomatch.isMatch(each, place.replaceAll('****', '**'), { dot: true })) ?? null;
     for (let each = place; ; each = dirname(each)) {
       if (known.has(each) || brings.has(each)) return each;
       if (dirname(each) === each) return null;
@@ -122,7 +147,12 @@ export function fetchedIn(steps: readonly Step[], directory: string, known: Read
   for (const [index, step] of steps.entries()) {
     const folders = step.folders.map((folder) => resolve(directory, folder));
     const placesOf = (name: string) => folders.map((folder) => resolve(folder, name));
-    const { scripts, modules } = runBy(step);
+    const { scripts, modules, given } = runBy(step);
+    for (const place of given.flatMap(placesOf)) {
+      if (!known.has(place) && !brings.has(place)) continue;
+      runs.add(step.words.join(' '));
+      settles.add(place);
+    }
     for (const name of [...scripts, ...modules]) {
       const isOwn = !isFetching || modules.includes(name) || steps.slice(0, index).some((before) => isWrittenOut(before, name));
       for (const place of placesOf(name)) {
