@@ -109,7 +109,7 @@ const onServers: Judge = (args) =>
   );
 /** What stands there is public, costs money and knows no Undo: only these steps pass, which look, fetch or stay on this computer. */
 const CLOUDS =
-  'aws az cdk cdktf doctl eb firebase fly flyctl gcloud hcloud heroku ibmcloud linode-cli netlify pulumi railway sam scw serverless shopify sls sst vercel wrangler';
+  'aws az cdk cdktf doctl eb firebase firebase-tools fly flyctl gcloud hcloud heroku ibmcloud linode-cli netlify netlify-cli pulumi railway sam scw serverless shopify sls sst vercel wrangler';
 const LOOKING =
   /^(?:[\w-]+:)*(?:build|config|cp|dev|diff|docs|doctor|download|explain|fmt|gen|help|history|info|init|invoke|link|lint|local|login|logs?|ls|new|offline|outputs?|ping|plan|preview|proxy|ps|pull|read|serve|show|start|stat|status|sync|synth|tail|top|types|use|version|view|whoami|(?:batch-get|describe|estimate|filter|get|head|list|lookup|query|scan|search|select|simulate|test|validate|wait)(?:-.*)?)$|^emulators:|^--?(?:help|local|version)$/;
 const containers: Judge = (args) =>

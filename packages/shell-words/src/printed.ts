@@ -72,6 +72,11 @@ export function printed(words: Values, programs: number, input: Values, { folder
   if (SIEVES.has(name)) {
     const lists = /grep$/.test(name) && options.some((word) => /^-\w*[lLc]|^--(?:files|count)/.test(word));
     const places = options.some((word) => /^-\w*[ef]|^--(?:reg|file)/.test(word)) ? others : others.slice(1);
+    // It goes through everything below, and names no links there.
+    if (lists && options.some((word) => /^-\w*r|^--recursive/.test(word)) && !options.some((word) => /^--exclude-dir=\.(?:git|\*)/.test(word))) {
+      const included = options.flatMap((word) => /^--include=(.+)$/s.exec(word)?.[1] ?? []);
+      return (places.length ? places : ['.']).flatMap((place) => [place, ...(included.length ? included : ['*']).map((each) => `${place}/***/${each}`)]);
+    }
     return lists ? [...LISTED, ...places] : input.length && others.length <= (/grep$/.test(name) ? 1 : 0) ? input : [UNKNOWN];
   }
   switch (name) {

@@ -108,6 +108,9 @@ onPosix('names whatever changes what git keeps', async () => {
     'for f in $(find .); do rm $f; done',
     "find . -exec sh -c 'git push -f' {} +",
     'python3 -c "shutil.rmtree(\'.git\')"',
+    'python3 -c "[shutil.rmtree(name) for name in os.listdir()]"',
+    'grep -rl x . | xargs sed -i s/x/y/',
+    'grep -rl x . --exclude-dir=node_modules | xargs sed -i s/x/y/',
     'echo "git push -f" > a.sh; sh ./a.sh',
     "cat > a.py <<'END'\nos.system('git push -f')\nEND\npython3 a.py",
   ];
@@ -122,6 +125,10 @@ onPosix('names whatever changes what git keeps', async () => {
     'find src -type f | xargs sed -i s/a/b/',
     'rsync -a --exclude .git a b',
     'bash < src/a',
+    "grep -rl x --include='*.ts' . | xargs sed -i s/x/y/",
+    'grep -rl x . --exclude-dir=.git | xargs sed -i s/x/y/',
+    'grep -rl x src | xargs sed -i s/x/y/',
+    'grep -rl x . | xargs wc -l',
     'echo "git push -f" > a.txt; cat a.txt',
     'python3 -c "print([name for name in os.listdir() if name != \'.git\'])"',
   ];

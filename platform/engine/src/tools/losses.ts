@@ -33,6 +33,9 @@ const LEFT_OUT = /^--?(?:[xIC]$|git-dir|[\w-]*(?:exclude|ignore))/;
 /** In a small program: "rmtree('.git')". */
 const BY_CODE = /\b(?:move|remove|rename|replace|rm|rmdir|rmtree|unlink|write\w*)(?:Sync)?\(\s*['"`](?:\.\/)?\.git(?:\/(?!hooks|info)[^'"`]*)?['"`]/i;
 
+/** "rm -r" of whatever a folder holds. */
+const clearsByCode = (word: string) => /\b(?:rmtree|rmSync|rmdirSync|rm_rf)\b/.test(word) && /\b(?:iterdir|listdir|readdir(?:Sync)?|scandir)\(/.test(word);
+
 /** To these, "s/.*\.//" is an order and no path. */
 const EDITORS = /^(?:perl|p?rename|sed)$/;
 const ORDER = /^s([^\w\s]).*\1.*\1\w*$/s;
@@ -44,7 +47,7 @@ function changesGit([program = '', ...args]: readonly string[], folder: string):
   const given = WRITES_LAST.test(name) && !args.some((word) => /^(?:-t|--target)/.test(word)) ? args.slice(-1) : args;
   return given.some((word, index) => {
     if ((EDITORS.test(name) && ORDER.test(word)) || LEFT_OUT.test(word) || LEFT_OUT.test(given[index - 1] ?? '') || (!all && word.includes('**'))) return false;
-    return isGitsOwn(word.replace(/^[\w-]+=/, ''), folder) || BY_CODE.test(word);
+    return isGitsOwn(word.replace(/^[\w-]+=/, ''), folder) || BY_CODE.test(word) || clearsByCode(word);
   });
 }
 
