@@ -5,8 +5,8 @@
 export { TOKEN, UNKNOWN } from './expand';
 export { followCommand, type Step } from './follow';
 export { lookIn } from './looks';
-export { losesForGood } from './losses';
+export { INTERPRETERS, losesForGood, programIn } from './losses';
 export { soughtNames } from './printed';
 export { programName, readCommand, type ShellCommand } from './read';
 export { isHere } from './sends';
-export { followWindowsCommand, plainWindowsName } from './windows';
+export { followWindowsCommand, nameOf, plainWindowsName } from './windows';

@@ -39,6 +39,7 @@ const HERE = /@(["'])[ \t]*\r?\n([\s\S]*?)\r?\n\1@/y;
 const SINGLE = /['‘’‚‛]/;
 const DOUBLE = /["“”„]/;
 const ESCAPES: Record<string, string> = { '0': '\0', a: '\x07', b: '\b', e: '\x1b', f: '\f', n: '\n', r: '\r', t: '\t', v: '\v' };
+const ASSIGNMENT = /^(?:[-+*/%]|\?\?)?=(?!=)/;
 const DEEPEST = 30;
 
 export function parsePowerShell(text: string): PowerShellCommand[] {
@@ -116,8 +117,12 @@ export function parsePowerShell(text: string): PowerShellCommand[] {
         if (/[\r\n]/.test(text[at + 1] ?? '')) break;
         pieces.push({ text: escaped() });
         isQuoted = true;
-      } else if (sign === '$') pieces.push(dollar(depth, true));
-      else if (sign === '(' && KEYWORDS.has(text.slice(start, at).toLowerCase())) break;
+      } else if (sign === '$') {
+        const isStart = at === start;
+        pieces.push(dollar(depth, true));
+        // "$x=1" sets the variable, with blanks and without.
+        if (isStart && ASSIGNMENT.test(text.slice(at, at + 3))) break;
+      } else if (sign === '(' && KEYWORDS.has(text.slice(start, at).toLowerCase())) break;
       else if (sign === '(' || (sign === '@' && /[({]/.test(text[at + 1] ?? ''))) {
         at += sign === '@' ? 2 : 1;
         pieces.push({ commands: block(text[at - 1] === '{' ? '}' : ')', depth + 1) });

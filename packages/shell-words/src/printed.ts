@@ -23,19 +23,26 @@ const PLAIN_CHANGE = /^s([^\w\s])(?:(?!\1|\\).)+\1[\w-]+\1[gI\d]*$/;
 
 /** The names that "find" looks for. */
 export const soughtNames = (rest: Values): Values =>
-  rest.filter((_, index) => /^-i?name$/.test(rest[index - 1] ?? '') && !/^(?:!|-not)$/.test(rest[index - 2] ?? ''));
+  rest.flatMap((name, index) => {
+    const option = rest[index - 1] ?? '';
+    if (!/^-i?name$/.test(option) || /^(?:!|-not)$/.test(rest[index - 2] ?? '')) return [];
+    if (option === '-name') return name;
+    return name.includes('[') ? '*' : name.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`);
+  });
 
 /**
  * What "find" prints, as a pattern: from any folder below, by the name that was looked for. It goes through no link, but names
- * them; "***" stands for folders below where none of those is named.
+ * them: "****" stands for the folders below, and "***" for those below where no link is named.
  */
 export function foundBy(rest: Values): Values {
-  const type = rest.indexOf('-type');
+  const type = rest.findIndex((word, index) => word === '-type' && !/^(?:!|-not)$/.test(rest[index - 1] ?? ''));
   const kind = type < 0 ? '' : (rest[type + 1] ?? '');
   const names = soughtNames(rest);
   const starts = rest.slice(0, rest.findIndex((word) => word.startsWith('-')) >>> 0);
   const name = (!rest.includes('-o') && names[0]) || '*';
-  return (starts.length ? starts : ['.']).map((start) => `${SIGNS.test(start) ? '.' : start}/${kind === 'f' ? '***' : '**'}/${name}${kind === 'd' ? '/' : ''}`);
+  return (starts.length ? starts : ['.']).map(
+    (start) => `${SIGNS.test(start) ? '.' : start}/${kind === 'f' ? '***' : '****'}/${name}${kind === 'd' ? '/' : ''}`,
+  );
 }
 
 interface Places {
@@ -65,6 +72,11 @@ export function printed(words: Values, programs: number, input: Values, { folder
   if (SIEVES.has(name)) {
     const lists = /grep$/.test(name) && options.some((word) => /^-\w*[lLc]|^--(?:files|count)/.test(word));
     const places = options.some((word) => /^-\w*[ef]|^--(?:reg|file)/.test(word)) ? others : others.slice(1);
+    // It goes through everything below, and names no links there.
+    if (lists && options.some((word) => /^-\w*r|^--recursive/.test(word)) && !options.some((word) => /^--exclude-dir=\.(?:git|\*)/.test(word))) {
+      const included = options.flatMap((word) => /^--include=(.+)$/s.exec(word)?.[1] ?? []);
+      return (places.length ? places : ['.']).flatMap((place) => [place, ...(included.length ? included : ['*']).map((each) => `${place}/***/${each}`)]);
+    }
     return lists ? [...LISTED, ...places] : input.length && others.length <= (/grep$/.test(name) ? 1 : 0) ? input : [UNKNOWN];
   }
   switch (name) {

@@ -57,9 +57,7 @@ const curl: Sender = (args) => {
 
 const places = (args: readonly string[]) => args.filter((word) => !word.startsWith('-'));
 
-const wget: Sender = (args) =>
-  places(args).some((word) => /^\w+:\/\//.test(word) && isUnknown(word) && !isHere(word)) ||
-  (args.some((word) => /^--(?:bo|conf|exe|met|po|use-a)|^-[bcdFhHkKLmnNpqrSvVx]*e/.test(word)) && !places(args).every(isHere));
+const wget: Sender = (args) => args.some((word) => /^--(?:bo|conf|exe|met|po|use-a)|^-[bcdFhHkKLmnNpqrSvVx]*e/.test(word)) && !places(args).every(isHere);
 
 /** Of PowerShell, whose options may be cut short. */
 const webRequest: Sender = (args) =>
@@ -120,6 +118,14 @@ const code =
   (args, input) =>
     [...args, ...input].some((text) => posts.test(text) && [...text.matchAll(/\bhttps?:\/\/[^\s'"`]+/gi)].some(([address]) => !isHere(address)));
 
+/** What they say to speak to others, though the text names no address of the web. */
+const WIRES =
+  /\b(?:requests|httpx)\.(?:patch|post|put)\(|\b(?:chat_postMessage|create_tweet|sendMail|sendmail|send_message|storbinary|upload_file(?:obj)?|put_object|fsockopen|fput)\(|\bmail\(['"]|\b(?:create_connection|createConnection|net\.connect|TCPSocket\.new|WebSocket)\(.{0,2000}(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
+const program =
+  (posts: RegExp): Sender =>
+  (args, input) =>
+    code(posts)(args, input) || [...args, ...input].some((text) => WIRES.test(text) && !/\blocalhost\b|\b127\.0\.0\.1\b/.test(text));
+
 const always: Sender = () => true;
 /** "s3 cp a s3://b" */
 const stores =
@@ -140,14 +146,20 @@ const CERTAIN = new Map(
     socat: always,
     'autossh ssh': ssh,
     openssl: ([command], input) => command === 's_client' && input.some(isUnknown),
-    'ftp lftp sftp tftp': always,
-    'mail mailx msmtp mutt neomutt s-nail send-mailmessage sendmail swaks': always,
+    'ftp lftp sftp smbclient tftp': always,
+    'mail mailx msmtp mutt neomutt s-nail send-mailmessage sendmail swaks twilio': always,
+    // On paper.
+    'lp lpr out-printer': always,
     // They open this computer, or a copy of the folder, to everybody.
-    'bore cloudflared croc localtunnel lt ngrok surge wormhole': always,
+    'bore cloudflared croc gh-pages localtunnel lt ngrok np release-it semantic-release surge wormhole': always,
     tailscale: ([step]) => /^(?:file|funnel)$/.test(step ?? ''),
     stripe: (args) => args.includes('--live'),
-    'python python3': code(/\b(?:client|httpx|requests|session|s)\.(?:patch|post|put)\(|\burlopen\(.*\bdata\s*=/s),
-    'bun deno node': code(/\bmethod['"]?\s*:\s*['"`](?:patch|post|put)\b|\baxios\.(?:patch|post|put)\(/i),
+    // Or they run what they fetch.
+    'python python3': program(
+      /\b(?:client|session|[rs])\.(?:patch|post|put)\(|\brequest\(\s*['"](?:patch|post|put)\b|\burlopen\(.*\bdata\s*=|(?<![.\w])(?:exec|eval)\(/is,
+    ),
+    'bun deno node': program(/\bmethod['"]?\s*:\s*['"`](?:patch|post|put)\b|\baxios\.(?:patch|post|put)\(|(?<![.\w])eval\b|\bimport\s*\(?['"]https?:/i),
+    'perl php ruby': program(/\bHTTP(?:\.|::)(?:patch|post|put)\b|->(?:patch|post|put)\(|\bCURLOPT_POST|(?<![.\w])eval\b/i),
   } satisfies Record<string, Sender>).flatMap(([names, sender]) => names.split(' ').map((name) => [name, sender] as const)),
 );
 const ANYWHERE = new Map<string, Sender>([
@@ -169,8 +181,12 @@ const ANYWHERE = new Map<string, Sender>([
   ['docker', containers],
   ['docker-compose', containers],
   ['podman', containers],
+  ['azcopy', stores(/^https?:/)],
   ['az', (args) => args.some((word) => /^upload/.test(word))],
 ]);
 
+/** An address elsewhere that is completed by what only the running shell knows: the start of a file, a line of it. */
+const tells = (word: string) => /^https?:\/\/./i.test(word) && isUnknown(word) && !isHere(word);
+
 export const sendsAway = (name: string, args: readonly string[], input: readonly string[], isCertain: boolean): boolean =>
-  ((isCertain ? CERTAIN.get(name) : undefined) ?? ANYWHERE.get(name))?.(args, input) === true;
+  (isCertain && args.some(tells)) || ((isCertain ? CERTAIN.get(name) : undefined) ?? ANYWHERE.get(name))?.(args, input) === true;

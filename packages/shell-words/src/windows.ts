@@ -11,6 +11,8 @@ const SIEVES = /^(?:where-object|where|\?|select-object|select|sort-object|sort|
 const COUNTERS = /^(?:get-date|get-process|gps|ps|get-random|measure-object|measure|new-guid|get-nettcpconnection)$/;
 const NAMES = /^(?:name|basename|fullname|directoryname|directory|path|parent|extension|pschildname)$/;
 const COUNTS = /^(?:count|length|id|owningprocess|exitcode|year|month|day|hour|minute|second)$/;
+/** Calls that speak to others, run text or last beyond the command, and that no rule reads. */
+const SPEAKING = /\bnet\.(?:http|mail|sockets|webclient)|\boutlook\.application|\[scriptblock\]|::setenvironmentvariable/i;
 const REMOVERS = /^(?:remove-item|ri|rm|rmdir|rd|del|erase)$/;
 
 /** Names are the same in any letter case, with ".exe" or a version and without. */
@@ -158,6 +160,7 @@ export function followWindowsCommand(text: string, world: World): Step[] | null 
     outputs.set(command, output);
   };
 
+  if (SPEAKING.test(text)) return null;
   try {
     const commands = parsePowerShell(text);
     // What a block sets may hold in its next round: a second look sees it.

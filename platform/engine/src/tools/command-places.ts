@@ -3,11 +3,12 @@ import { type Dirent, existsSync, readFileSync, realpathSync, statSync } from 'n
 import { readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { PlaceUse } from '@agent-vantle/contract';
-import { followCommand, followWindowsCommand, programName, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
+import { followCommand, followWindowsCommand, INTERPRETERS, programName, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
 import { isClosed, isShared, OWN_FOLDER } from '@agent-vantle/system/own-folder';
 import picomatch from 'picomatch';
 import { ToolError } from '../tool';
 import { runsWhatItGets, usesIn } from './command-uses';
+import { writtenFor } from './fetched';
 import { isText, keepFromOwn, type Outside, real, written } from './places';
 
 const HARMLESS = /^\/dev\/(null|zero|u?random|tty|stdin|stdout|stderr|fd(\/\d+)?)$/;
@@ -34,6 +35,14 @@ const WALKERS: Record<string, { links: RegExp; files?: RegExp }> = {
   tree: { links: /^-\w*l/ },
   zip: { links: /^-\w*r|^--recurse/, files: /^-\w*r|^--recurse/ },
 };
+/** They follow a link to a folder where their archive has a folder of that name; what only lists an archive writes nothing. */
+const unpacks = (program: string, words: readonly string[]) =>
+  program === 'tar'
+    ? words.some((word) => /^-?[a-z]*x|^--(?:extract|get)/.test(word))
+    : program === 'unzip' && !words.some((word) => /^-\w*[lptvzZ]/.test(word));
+/** Small programs open what they find in a folder, links to files among it; some go on where links to folders lead. */
+const LISTS_BY_CODE = /\b(?:[ir]?glob|iterdir|listdir|scandir|walk|readdir(?:Sync)?|opendir)\(|\bDir(?:\.|\[)|\bprint[^;}"]*>\s*[^"\s]/;
+const COPIES_BY_CODE = /\b(?:extract|extractall|unpack_archive|make_archive|copytree|cpSync)\(|^(?:tar|zip)file$/;
 /** By these options a file tells them which others to read or write. */
 const TOLD_BY_FILES: Record<string, RegExp> = {
   cpio: /^-\w*[iop]/,
@@ -113,6 +122,13 @@ function* piecesOf(text: string): Generator<{ text: string; quoted: boolean }> {
   for (const [piece] of plain.matchAll(/[^\s'"`()<>;|&,]+/g)) yield { text: piece, quoted: false };
 }
 
+/** Environments for a language link to its programs, wherever those are kept. */
+const isProgram = (link: string): Promise<boolean> =>
+  stat(link).then(
+    (found) => found.isFile() && (found.mode & 0o111) !== 0,
+    () => false,
+  );
+
 const PATTERN = /[*?[]/;
 const MOST_LINKS = 5000;
 
@@ -168,10 +184,14 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
   const folder = path.join(base, ...segments.slice(0, at));
   const rest = segments.slice(at + 1);
   // Folders alone: no link is one.
-  if (segments[at] === '**' && segments.at(-1) === '') return;
-  const last = () => picomatch(rest.at(-1) ?? '*', { dot: true });
-  if (segments[at] === '***') return yield* linksBelow(path.join(folder, OWN_FOLDER), last());
-  if (segments[at] === '**') return yield* linksBelow(folder, last());
+  if (segments[at] === '****' && segments.at(-1) === '') return;
+  // A link may be the last name, or lead on to it; what stands before "//" is a folder.
+  const names = rest.slice(rest.indexOf('') + 1);
+  const named = () => picomatch(names.length ? names : '*', { dot: true });
+  if (segments[at] === '***') return yield* linksBelow(path.join(folder, OWN_FOLDER), named());
+  if (segments[at] === '****') return yield* linksBelow(folder, named());
+  // To most shells that is one folder, or a link to one.
+  if (segments[at] === '**') yield* linksBelow(folder, named());
   // Older shells find ".." by ".*", too.
   if (rest.length && /^\.(?:[*?]|\[[^\]]*\])\*?$/.test(segments[at]!)) yield path.dirname(folder);
   const fits = picomatch(segments[at]!, { dot: true });
@@ -386,12 +406,16 @@ export async function outsideFolders(
       for (const found of text.matchAll(ABSOLUTE)) await judgeName(text.slice(found.index), base, use, isProgram);
   };
 
+  const foldersIn = async (words: readonly string[], base: string) => {
+    const named = words.filter((word) => !word.startsWith('-')).map((word) => resolve(base, home(word)));
+    return (await Promise.all(named.map(async (place) => ((await existing(place)) === 'folder' ? place : [])))).flat();
+  };
+
   const judgeWalk = async ([program = '', ...words]: readonly string[], base: string, use: PlaceUse) => {
     const { links, files } = WALKERS[program]!;
     const [followsLinks, opensAll] = [links, files].map((options) => words.some((word) => options?.test(word)));
     if (!followsLinks && !opensAll) return;
-    const named = words.filter((word) => !word.startsWith('-')).map((word) => resolve(base, home(word)));
-    const folders = (await Promise.all(named.map(async (place) => ((await existing(place)) === 'folder' ? place : [])))).flat();
+    const folders = await foldersIn(words, base);
     // Without a folder these look at the one they stand in, but "diff" compares two that are named.
     for (const folder of folders.length || program === 'diff' ? folders : [base]) {
       const own = join(folder, OWN_FOLDER);
@@ -410,10 +434,24 @@ export async function outsideFolders(
   };
 
   /** What is there already under a copy's name may be a link, and then the copy goes where it leads. */
-  const judgeCopies = async ([program, ...words]: readonly string[], base: string) => {
+  const judgeCopies = async ([program, ...words]: readonly string[], input: readonly string[], base: string) => {
     const named = words.filter((word) => !word.startsWith('-'));
     if (program === 'curl' && words.some((word) => /^-\w*O|^--remote-name/.test(word))) {
       for (const name of named) await judgeName(basename(name.replace(/[?#].*/s, '')), base, 'change', false);
+    }
+    const texts = program === 'awk' || INTERPRETERS.test(programName(program ?? '')) ? [...words, ...input] : [];
+    const copies = texts.some((text) => COPIES_BY_CODE.test(text));
+    const opensFiles = copies || texts.some((text) => LISTS_BY_CODE.test(text));
+    const entersFolders = copies || unpacks(program ?? '', words);
+    if (opensFiles || entersFolders) {
+      const folders = await foldersIn(words, base);
+      for (const folder of folders.length ? folders : [base]) {
+        for await (const link of linksBelow(folder)) {
+          if (!link) isOpen = true;
+          else if (!isClosed(link) && !(await isProgram(link)) && ((await existing(link)) === 'folder' ? entersFolders : opensFiles))
+            await judge(link, base, 'change');
+        }
+      }
     }
     if (program !== 'cp') return;
     const isRecursive = words.some((word) => WALKERS.cp!.files!.test(word));
@@ -462,7 +500,7 @@ export async function outsideFolders(
       const listed = input.length > 0 && !input.some((text) => text.includes(UNKNOWN));
       if (!listed && Object.hasOwn(TOLD_BY_FILES, program) && words.some((word) => TOLD_BY_FILES[program]!.test(word))) isOpen = true;
       if (Object.hasOwn(WALKERS, program)) await judgeWalk(words, base, uses.here);
-      await judgeCopies(words, base);
+      await judgeCopies(words, input, base);
       if (program === 'dirname') await judge(dirname(home(words.at(-1)!)), base, 'read');
       if (words.length && uses.here === 'change' && !options.isLiteral) {
         // A skill's own script may be started in the skill's folder.
@@ -476,8 +514,12 @@ export async function outsideFolders(
   const steps = isWindows ? followWindowsCommand(command, world) : followCommand(command, world);
   /** Variables that programs see, who may use them as they like. */
   const handsOn = steps?.some(({ words }) => /^(?:declare|export|set|typeset)$/.test(words[0] ?? '')) === true;
-  if (steps) for (const each of steps) await judgeStep(each);
-  else {
+  for (const [index, each] of steps?.entries() ?? []) {
+    await judgeStep(each);
+    // A script that the command has just written does what stands in it.
+    for (const text of writtenFor(each, steps!.slice(0, index))) for (const base of each.folders) await judgeText(text, base, 'change', false);
+  }
+  if (!steps) {
     isOpen = true;
     await judgeText(command, options.directory, 'change', false);
   }

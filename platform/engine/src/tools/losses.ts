@@ -1,10 +1,10 @@
 /** Which commands of a text take away what neither Undo nor git could bring back. */
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { posix, resolve } from 'node:path';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
-import { losesForGood, type Step, soughtNames, UNKNOWN } from '@agent-vantle/shell-words';
+import { INTERPRETERS, losesForGood, type Step, soughtNames, UNKNOWN } from '@agent-vantle/shell-words';
 import picomatch from 'picomatch';
-import { INTERPRETERS } from './fetched';
+import { namesIn, writtenFor } from './fetched';
 import { isWithin } from './places';
 
 /** All but its hooks, and the locks that a git which was stopped leaves behind. */
@@ -18,7 +18,7 @@ export function isGitsOwn(name: string, folder = ''): boolean {
   const place = posix.join(folder.replaceAll('\\', '/'), name.replaceAll('\\', '/'));
   const segments = place.split('/').map((segment) => (/[*?[]/.test(segment) && picomatch.isMatch('.git', segment) ? '.git' : segment));
   if (REPOSITORY.test(segments.join('/'))) return true;
-  const below = segments.findIndex((segment) => /^\*{2,3}$/.test(segment));
+  const below = segments.findIndex((segment) => /^\*{2,4}$/.test(segment));
   return below >= 0 && fitsOwnFile(segments.at(-1)!) && existsSync([...segments.slice(0, below), '.git'].join('/'));
 }
 
@@ -29,6 +29,12 @@ const READS =
   /^(?:\[|\[\[|awk|basename|cat|cd|diff|dirname|du|echo|env|export|file|find|grep|head|jq|less|ls|printf|pushd|rg|stat|tail|tar|test|tree|type|wc|zip|get-\w+|set-location|test-path)$/;
 const WRITES_LAST = /^(?:cp|ln|install|rsync|copy|copy-item|cpi)$/;
 const LEFT_OUT = /^--?(?:[xIC]$|git-dir|[\w-]*(?:exclude|ignore))/;
+
+/** In a small program: "rmtree('.git')". */
+const BY_CODE = /\b(?:move|remove|rename|replace|rm|rmdir|rmtree|unlink|write\w*)(?:Sync)?\(\s*['"`](?:\.\/)?\.git(?:\/(?!hooks|info)[^'"`]*)?['"`]/i;
+
+/** "rm -r" of whatever a folder holds. */
+const clearsByCode = (word: string) => /\b(?:rmtree|rmSync|rmdirSync|rm_rf)\b/.test(word) && /\b(?:iterdir|listdir|readdir(?:Sync)?|scandir)\(/.test(word);
 
 /** To these, "s/.*\.//" is an order and no path. */
 const EDITORS = /^(?:perl|p?rename|sed)$/;
@@ -41,7 +47,7 @@ function changesGit([program = '', ...args]: readonly string[], folder: string):
   const given = WRITES_LAST.test(name) && !args.some((word) => /^(?:-t|--target)/.test(word)) ? args.slice(-1) : args;
   return given.some((word, index) => {
     if ((EDITORS.test(name) && ORDER.test(word)) || LEFT_OUT.test(word) || LEFT_OUT.test(given[index - 1] ?? '') || (!all && word.includes('**'))) return false;
-    return isGitsOwn(word.replace(/^[\w-]+=/, ''), folder);
+    return isGitsOwn(word.replace(/^[\w-]+=/, ''), folder) || BY_CODE.test(word) || clearsByCode(word);
   });
 }
 
@@ -72,25 +78,26 @@ function hasHiddenOptions(words: readonly string[], folders: readonly string[]):
     folders.some((folder) => !folder.includes(UNKNOWN) && namesIn(folder).some((name) => name.startsWith('-') && picomatch.isMatch(name, patterns)))
   );
 }
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return []; // then a pattern stands for nothing
-  }
+
+/** Whether the script that a step runs, and which the command has just written, does what would be asked for. */
+function runsLoss(step: Step, before: readonly Step[]): boolean {
+  const scripts = writtenFor(step, before);
+  return scripts.length > 0 && losesForGood([INTERPRETERS.test(step.words[0]!) ? step.words[0]! : 'sh', '-s'], scripts);
 }
 
 /** Named so that the rules ask for each. */
 export function lossesIn(steps: readonly Step[], directory: string): string[] {
-  const found = steps.flatMap(({ words: all, programs, folders, files, input, source }) =>
-    all.slice(0, programs).flatMap((_, index) => {
+  const found = steps.flatMap((step, at) => {
+    const { words: all, programs, folders, files, input, source } = step;
+    const named = all.slice(0, programs).flatMap((_, index) => {
       const words = all.slice(index);
       const isChanged = (folder: string) => changesGit(words, folder) || files.some((name) => !name.endsWith('.git') && isGitsOwn(name, folder));
       // "bash < run.sh" runs what "bash run.sh" does.
       const given = source !== undefined && INTERPRETERS.test(words[0]!) ? [source] : input;
       const loses = losesForGood(words, given) || folders.some(isChanged) || hasHiddenOptions(words, folders);
       return [...(loses ? [words.join(' ')] : []), ...removedBy(words, folders, directory)];
-    }),
-  );
+    });
+    return runsLoss(step, steps.slice(0, at)) ? [...named, all.join(' ')] : named;
+  });
   return found.map((each) => FOR_GOOD + each.replace(/[\uE000-\uE002]/g, '…'));
 }
