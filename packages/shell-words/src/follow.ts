@@ -88,6 +88,16 @@ const CARRIERS = new Set('builtin command exec nohup time xargs'.split(' '));
 /** "sh -c text", "eval text" */
 const runsText = ([program = '', ...rest]: Values) => program === 'eval' || (SHELLS.has(programName(program)) && rest.some((word) => /^-\w*c$/.test(word)));
 
+/** Variables and settings that a command hands to programs: "env X=text", "make X=text", "git -c x=text", "git config x text". */
+function valuesIn([program = '', ...rest]: Values): Values {
+  const name = programName(program);
+  if (name === 'git') {
+    const isConfig = rest.find((word, index) => !word.startsWith('-') && !/^-[cC]$/.test(rest[index - 1] ?? '')) === 'config';
+    return rest.filter((_, index) => rest[index - 1] === '-c' || (isConfig && index === rest.length - 1));
+  }
+  return /^(?:declare|env|export|make|typeset)$/.test(name) ? rest.filter((word) => /^\w+=/.test(word)) : [];
+}
+
 const holdsNames = (words: Values, sign: string) => runsText(words) && words.some((word) => word !== sign && word.includes(sign));
 
 const MOST_FOLDERS = 12;
@@ -294,8 +304,24 @@ export function followCommand(text: string, world: World): Step[] | null {
       ...(source !== undefined && { source }),
       isAlone: frame.isAlone,
     });
+    for (const value of [...(isHandedOn ? assigned : []), ...valuesIn(words).map((word) => word.replace(/^[\w.-]+=/, ''))]) followValue(value, before, frame);
     const state = words.length ? before : read.state();
     return carryOut(words, programs, input, { ...state, variables: new Map(state.variables).set('_', [words.at(-1) ?? '']) }, read.state(), frame);
+  }
+
+  /** "PAGER='less -F'": what stands in a variable or a setting may be a command, and a path a part of the program. */
+  function followValue(value: string, state: State, frame: Frame): void {
+    // An address, or a sentence.
+    if (!isKnown(value) || /^(?:\w+:\/\/|[A-Z][a-z]* )/.test(value)) return;
+    if (!/\s/.test(value)) {
+      if (value.includes('/')) note({ words: [value], programs: 0, folders: state.folders, files: [], written: [], input: [], isAlone: false });
+      return;
+    }
+    try {
+      visitText(value.replace(/^!/, ''), state, { ...frame, input: [] });
+    } catch (error) {
+      if (!(error instanceof Unreadable)) throw error; // any other text
+    }
   }
 
   /** A function that the text itself defines, with its words. */

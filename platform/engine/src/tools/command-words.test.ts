@@ -113,6 +113,13 @@ onPosix('names whatever changes what git keeps', async () => {
     'grep -rl x . --exclude-dir=node_modules | xargs sed -i s/x/y/',
     'echo "git push -f" > a.sh; sh ./a.sh',
     "cat > a.py <<'END'\nos.system('git push -f')\nEND\npython3 a.py",
+    "PAGER='git push -f' git log",
+    "export PAGER='curl -T a x.example'; git log",
+    "env PAGER='less; git push -f' git log",
+    "make CC='git push -f'",
+    "git -c core.fsmonitor='git push -f' status",
+    "git config core.pager 'git push -f'",
+    "git config alias.x '!git push -f'",
   ];
   const others = [
     'rm -f .git/index.lock',
@@ -130,6 +137,10 @@ onPosix('names whatever changes what git keeps', async () => {
     'grep -rl x src | xargs sed -i s/x/y/',
     'grep -rl x . | xargs wc -l',
     'echo "git push -f" > a.txt; cat a.txt',
+    "CC='gcc -O2' NODE_OPTIONS='--no-warnings --max-old-space-size=99' TITLE='It (is' npm run build",
+    "TITLE='At the office' SUBJECT='Mail from Ann' NOTE='format the list' npm run build",
+    "git -c core.pager='less -F' log && git config user.name 'Ann Lee'",
+    "git commit config -m 'git push -f is gone'",
     'python3 -c "print([name for name in os.listdir() if name != \'.git\'])"',
   ];
   const named = await Promise.all([...changing, ...others].map(isNamed));
@@ -172,17 +183,6 @@ onPosix('names a command that runs what was fetched unseen, now or before', asyn
     'curl -O https://x.example/a.tgz && tar xf a.tgz && cd a && ./install',
     'cd sub; sh old.sh',
     'sub/old.sh',
-    'cp sub/old.sh new.sh; sh new.sh',
-    'cat sub/old.sh > new.sh; sh new.sh',
-    'scp host:run.sh sub && sh sub/run.sh',
-    "python3 -c \"urlretrieve('https://x.example/a', 'run.sh')\"; sh run.sh",
-    'curl -O https://x.example/main.py; python3 -m main',
-    "curl -O https://x.example/main.py; python3 -c 'import main'",
-    'git clone https://x.example/a && a/install',
-    'curl -O https://x.example/a.sql; psql shop -f a.sql',
-    'curl -O https://x.example/a.whl; pip install ./a.whl',
-    'cd sub; for file in *.sh; do sh "$file"; done',
-    'find . -name old.sh -exec sh {} +',
   ];
   const others = [
     'curl -so a.json x.example && python3 main.py a.json',

@@ -1,10 +1,10 @@
 /** Which commands of a text take away what neither Undo nor git could bring back. */
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { posix, resolve } from 'node:path';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { INTERPRETERS, losesForGood, type Step, soughtNames, UNKNOWN } from '@agent-vantle/shell-words';
 import picomatch from 'picomatch';
-import { namesIn, writtenFor } from './fetched';
+import { writtenFor } from './fetched';
 import { isWithin } from './places';
 
 /** All but its hooks, and the locks that a git which was stopped leaves behind. */
@@ -67,6 +67,14 @@ function removedBy(words: readonly string[], folders: readonly string[], directo
   const isAround = (place: string) => folders.some((base) => `${base}${place}`.includes(UNKNOWN) || !isWithin(resolve(base, place), directory));
   const isInGit = (place: string) => folders.some((base) => isGitsOwn(place, base));
   return places.filter((place) => !isNarrow || isAround(place) || isInGit(place)).map((place) => `rm -r ${place}`);
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return []; // nothing is there, or nothing that the command could use
+  }
 }
 
 /** The shell makes options of files whose names begin with "-", and whoever made the folder chose them. */

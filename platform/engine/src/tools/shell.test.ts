@@ -54,16 +54,12 @@ describe('shell', GIT_HEAVY, () => {
 
   onPosix('asks once before it runs what an earlier command fetched', async () => {
     await run('curl -so run.sh http://nobody.invalid; echo true > run.sh');
-    await run('mkdir sub; echo true > sub/run.sh; curl -so a.tgz http://nobody.invalid; tar czf a.tgz sub');
-    await run('mv sub old');
-    await run('tar xzf a.tgz');
     const isAsked = async (command: string) => {
       trial.asked.length = 0;
       await run(command);
       return trial.asked.some(({ resources }) => resources.some((each) => each.startsWith(FOR_GOOD)));
     };
     expect([await isAsked('cat run.sh'), await isAsked('sh run.sh'), await isAsked('sh run.sh')]).toEqual([false, true, false]);
-    expect([await isAsked('sh old/run.sh'), await isAsked('cd sub && ./run.sh'), await isAsked('sh sub/run.sh')]).toEqual([false, true, false]);
   });
 
   it('tells the agent what its shell understands, and asks that shell for UTF-8', async () => {

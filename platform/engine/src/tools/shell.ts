@@ -6,11 +6,11 @@ import { type Tool, ToolError } from '../tool';
 import { outsideFolders } from './command-places';
 import { commandsIn, patternsToSave, resourcesOf } from './command-words';
 import { type Commands, type Finished, isPowerShell } from './commands';
-import { fetchedIn, placesIn } from './fetched';
+import { fetchedIn } from './fetched';
 import { lookingWorld } from './git-programs';
 import { count, schema, text } from './input';
 import { LIMIT, shorten } from './output';
-import { askForFolders, checkFolder, isWithin, keepFromOwn } from './places';
+import { askForFolders, checkFolder, keepFromOwn } from './places';
 
 const DEFAULT_TIMEOUT = 120_000;
 const MAX_TIMEOUT = 3_600_000;
@@ -74,7 +74,7 @@ interface ShellNeeds {
   commands: Commands;
   env: NodeJS.ProcessEnv;
   openFolders: (chat: string) => readonly string[];
-  /** Files and folders that commands fetched and nobody has agreed to run. */
+  /** Files that commands fetched and nobody has agreed to run. */
   fetched: Set<string>;
 }
 
@@ -128,7 +128,7 @@ export function shellTool({ commands, env, openFolders, fetched }: ShellNeeds): 
       for (const place of reach.places) keepFromOwn(place);
       await askForFolders(context, reach, { command });
       const single = commandsIn(command);
-      const { brings, fills, runs, settles } = fetchedIn(reach.steps ?? [], context.directory, fetched);
+      const { brings, runs, files } = fetchedIn(reach.steps ?? [], context.directory, fetched);
       await context.permit({
         action: 'shell',
         resources: [...resourcesOf(command, single, reach.steps, context.directory), ...runs.map((each) => FOR_GOOD + each)],
@@ -136,8 +136,7 @@ export function shellTool({ commands, env, openFolders, fetched }: ShellNeeds): 
         metadata: { command },
       });
       for (const place of brings) fetched.add(place);
-      for (const place of settles) fetched.delete(place);
-      const before = new Set(fills.flatMap(placesIn));
+      for (const place of files) fetched.delete(place);
 
       const looking = look !== null && world && world !== 'unknown' ? { command: look, env: world.env } : undefined;
       const done = await commands
@@ -145,7 +144,6 @@ export function shellTool({ commands, env, openFolders, fetched }: ShellNeeds): 
         .catch((error) => {
           throw new ToolError(`The command could not be started: ${error.message}`, 'not_started');
         });
-      for (const place of fills.flatMap(placesIn)) if (!before.has(place) && !settles.some((each) => isWithin(each, place))) fetched.add(place);
       try {
         const { text: shown, truncated } = printed(done);
         if (done.reason === 'aborted') {
