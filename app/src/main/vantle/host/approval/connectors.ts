@@ -67,12 +67,14 @@ export function onlyLooksUp(action: string, connector: PolicyConnector, { tool =
 /** The entry of a chat's grants for everything that only looks something up in an app. */
 export const lookingUpIn = (connector: PolicyConnector) => `connector:${appOf(connector)}`;
 
-/** Under accept-all: the first step of each irreversible tool and a connector's first paid one in a chat are still asked. */
+const spendingIn = ({ id }: PolicyConnector) => `${id}:spend`;
+
+/** Under accept-all: each irreversible tool, and a connector's paid ones, are still asked for until the person has allowed one. */
 export function acceptsAutomatically(
   action: string,
   connectors: PolicyConnector[],
   settings: Pick<PolicySettings, 'connectorApproval' | 'spendLimit'>,
-  chat: Pick<ChatPolicy, 'onceAsked' | 'credits'>,
+  chat: Pick<ChatPolicy, 'allowedOnce' | 'credits'>,
   /** The server's word that the tool may destroy something is believed only in this: what it calls harmless may not be. */
   { tool = '', destructive }: Approval['metadata'] = {},
 ): boolean {
@@ -83,9 +85,21 @@ export function acceptsAutomatically(
   if (approval === 'allow') return true;
 
   const name = tool || toolOf(action, connector);
-  const firstTime = (entry: string) => !chat.onceAsked.has(entry) && !!chat.onceAsked.add(entry);
-  if ((destructive || isIrreversible(name)) && firstTime(action)) return false;
+  if ((destructive || isIrreversible(name)) && !chat.allowedOnce.has(action)) return false;
   const limit = settings.spendLimit ?? 0;
   const affordable = limit > 0 && Number.isFinite(chat.credits) && (chat.credits as number) <= limit;
-  return !(connector.paid && spendsCredits(name) && !affordable && firstTime(`${connector.id}:spend`));
+  return !(connector.paid && spendsCredits(name) && !affordable && !chat.allowedOnce.has(spendingIn(connector)));
+}
+
+/** What a yes to a step of an app settles for the further ones in the chat. */
+export function settledBy(action: string, connector: PolicyConnector, { tool = '' }: Approval['metadata'] = {}): string[] {
+  return [action, ...(spendsCredits(tool || toolOf(action, connector)) ? [spendingIn(connector)] : [])];
+}
+
+const URL_IN_TEXT = /https:\/\/[^\s"'`<>\\]+/g;
+
+/** The addresses that an app's tool for uploads gave. What its other tools show, such as mails, may name anybody's. */
+export function uploadAddresses(tool: string, output: string): string[] {
+  if (!toolWords(tool).includes('upload')) return [];
+  return output.replaceAll('\\/', '/').replaceAll('\\u0026', '&').match(URL_IN_TEXT) ?? [];
 }
