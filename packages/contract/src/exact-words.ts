@@ -19,8 +19,6 @@ export function exactWords({ action, resources, metadata }: Approval, input?: Re
     case 'external_directory':
       return command || (metadata.places ?? resources).join('\n');
     default:
-      // A new document's content is no command: the card names its file.
-      if (/^agent-vantle-documents_(?:document|spreadsheet|presentation)_create$/.test(action)) return '';
       // An app's tool is known by its own name alone.
       return [action.startsWith('agent-vantle-') ? '' : metadata.tool, metadata.input ?? command].filter(Boolean).join('\n');
   }

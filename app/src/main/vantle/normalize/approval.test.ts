@@ -23,6 +23,13 @@ test('who allows a command reads it to its end, however long its beginning is', 
   }
 });
 
+test('who allows a new document sees where it goes and what stands in it', () => {
+  const action = 'agent-vantle-documents_document_create';
+  expect(exactWords(approvalFrom({ id: 'a', action, metadata: { input: { path: 'in/notes.md', markdown: 'I quit' } } }))).toBe(
+    'path: in/notes.md\nmarkdown: I quit',
+  );
+});
+
 test('a long change says that it goes on', () => {
   const { metadata } = approvalFrom({ id: 'a', action: 'edit', metadata: { files: [{ path: 'a.txt', patch: '+'.repeat(100_007) }] } });
   expect(metadata.files![0]!.patch).toMatch(/\+\n… \+7$/);
