@@ -270,8 +270,11 @@ test("the person's choice for an app holds under each of its ids", () => {
 });
 
 test('files are sent unasked only to the address that an app gave for it', () => {
-  const answer = 'Send it to "https:\\/\\/up.example\\/put?id=1\\u0026sign=2", then call finalize.';
-  expect([uploadAddresses('mail_read', answer), uploadAddresses('design_requestUpload', answer)]).toEqual([[], ['https://up.example/put?id=1&sign=2']]);
+  const answer = 'Send it to "https:\\/\\/up.example\\/put?id=1\\u0026sign=2", or (https://up.example/b).';
+  expect([uploadAddresses('mail_read', answer), uploadAddresses('design_requestUpload', answer)]).toEqual([
+    [],
+    ['https://up.example/put?id=1&sign=2', 'https://up.example/b'],
+  ]);
   const uploads = new Set(uploadAddresses('design_requestUpload', answer));
   const send = (url: string, chat = {}, settings = {}) =>
     policy({ uploads, ...chat }, settings)('agent-vantle-media_connector_upload', { path: 'a', url }, ['*']);

@@ -96,7 +96,7 @@ export function settledBy(action: string, connector: PolicyConnector, { tool = '
   return [action, ...(spendsCredits(tool || toolOf(action, connector)) ? [spendingIn(connector)] : [])];
 }
 
-const URL_IN_TEXT = /https:\/\/[^\s"'`<>\\]+/g;
+const URL_IN_TEXT = /https:\/\/[^\s"'`<>\\]*[^\s"'`<>\\).,;:]/g;
 
 /** The addresses that an app's tool for uploads gave. What its other tools show, such as mails, may name anybody's. */
 export function uploadAddresses(tool: string, output: string): string[] {
