@@ -180,6 +180,9 @@ test('under accept-all the first step of each tool that can do lasting harm is a
     'HTTPPost',
     'v2Delete',
     'cancelSubscription',
+    'reply_to_thread',
+    'forwardMail',
+    'wipe_device',
   ];
   const harmless = ['list_messages', 'search-senders', 'getPostman', 'readSharedness', 'orderliness'];
   expect([harmful.filter((tool) => !asked(tool)), harmless.filter((tool) => asked(tool))]).toEqual([[], []]);

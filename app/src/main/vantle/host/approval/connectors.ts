@@ -1,5 +1,5 @@
 /** Steps of connected apps: whose they are, what can't be taken back, and what costs the person money. */
-import { type Approval, changesSomething, stepWords, toolWords } from '@agent-vantle/contract';
+import { type Approval, changesSomething, isFinal, stepWords, toolWords } from '@agent-vantle/contract';
 import { isNamedIn } from '../connectors/list';
 import type { ChatPolicy, PolicySettings } from './policy';
 
@@ -19,20 +19,15 @@ export function connectorOfAction<T extends { id: string }>(action: string, conn
 }
 
 const words = (list: string) => new Set(list.split(' '));
-const IRREVERSIBLE = words(
-  'delete remove destroy drop trash send email post publish share merge pay purchase buy charge checkout order transfer cancel_subscription',
-);
 const SPENDS = words(
   'generate upscale animate extend relight reimagine restyle expand variations retouch tts music sfx soundfx dubbing speak vfx modify ' +
     'change_camera remove_background replace_background skin_enhancer to_svg generate_svg retexture rig remesh run create_design autofill',
 );
 
-function names(tool: string, vocabulary: Set<string>): boolean {
+function spendsCredits(tool: string): boolean {
   const parts = toolWords(tool);
-  return parts.some((word, index) => vocabulary.has(word) || vocabulary.has(`${word}_${parts[index + 1]}`));
+  return parts.some((word, index) => SPENDS.has(word) || SPENDS.has(`${word}_${parts[index + 1]}`));
 }
-const isIrreversible = (tool: string) => names(tool, IRREVERSIBLE);
-const spendsCredits = (tool: string) => names(tool, SPENDS);
 
 /** The cost that a simulation names. */
 export function creditsIn(text: unknown): number | undefined {
@@ -61,7 +56,7 @@ export function onlyLooksUp(action: string, connector: PolicyConnector, { tool =
   const name = tool || toolOf(action, connector);
   const parts = stepWords(name, connector);
   if (changesSomething(parts)) return false;
-  return READS.has(parts[0] ?? '') || (readOnly === true && !isIrreversible(name));
+  return READS.has(parts[0] ?? '') || (readOnly === true && !isFinal(name));
 }
 
 /** The entry of a chat's grants for everything that only looks something up in an app. */
@@ -85,7 +80,7 @@ export function acceptsAutomatically(
   if (approval === 'allow') return true;
 
   const name = tool || toolOf(action, connector);
-  if ((destructive || isIrreversible(name)) && !chat.allowedOnce.has(action)) return false;
+  if ((destructive || isFinal(name)) && !chat.allowedOnce.has(action)) return false;
   const limit = settings.spendLimit ?? 0;
   const affordable = limit > 0 && Number.isFinite(chat.credits) && (chat.credits as number) <= limit;
   return !(connector.paid && spendsCredits(name) && !affordable && !chat.allowedOnce.has(spendingIn(connector)));
