@@ -19,6 +19,8 @@ export function exactWords({ action, resources, metadata }: Approval, input?: Re
     case 'external_directory':
       return command || (metadata.places ?? resources).join('\n');
     default:
+      // Slides and cells are no words to read through: what counts is where they go.
+      if (/^agent-vantle-documents_(?:spreadsheet|presentation)_create$/.test(action)) return metadata.file?.path ?? '';
       // An app's tool is known by its own name alone.
       return [action.startsWith('agent-vantle-') ? '' : metadata.tool, metadata.input ?? command].filter(Boolean).join('\n');
   }

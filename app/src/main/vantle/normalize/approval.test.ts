@@ -24,10 +24,10 @@ test('who allows a command reads it to its end, however long its beginning is', 
 });
 
 test('who allows a new document sees where it goes and what stands in it', () => {
-  const action = 'agent-vantle-documents_document_create';
-  expect(exactWords(approvalFrom({ id: 'a', action, metadata: { input: { path: 'in/notes.md', markdown: 'I quit' } } }))).toBe(
-    'path: in/notes.md\nmarkdown: I quit',
-  );
+  const create = (kind: string) =>
+    approvalFrom({ id: 'a', action: `agent-vantle-documents_${kind}_create`, metadata: { input: { path: 'in/a', markdown: 'I quit' } } });
+  expect(exactWords(create('document'))).toBe('path: in/a\nmarkdown: I quit');
+  expect(exactWords({ ...create('presentation'), metadata: { file: { path: 'in/a', how: 'create' } } })).toBe('in/a');
 });
 
 test('a long change says that it goes on', () => {
