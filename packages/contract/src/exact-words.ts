@@ -17,7 +17,8 @@ export function exactWords({ action, resources, metadata }: Approval, input?: Re
     case 'webfetch':
       return textIn(input, 'url') || (resources[0] ?? '');
     case 'external_directory':
-      return command || (metadata.places ?? resources).join('\n');
+      // An edit's own change is shown as if it were made once.
+      return command || [...(metadata.places ?? resources), ...(input?.replaceAll === true ? ['replaceAll: true'] : [])].join('\n');
     default:
       // Slides and cells are no words to read through: what counts is where they go.
       if (/^agent-vantle-documents_(?:spreadsheet|presentation)_create$/.test(action)) return metadata.file?.path ?? '';

@@ -134,7 +134,8 @@ export function decideApproval(request: Request, context: PolicyContext): Policy
   const risky = isShell(action) && (!resources.length || resources.some((resource) => resource.startsWith(FOR_GOOD)));
   const decided = isShell(action) ? decideCommand(command, risky, context, answer) : null;
   if (decided) return decided;
-  if (action === 'edit' && context.isSeen) return answer('once', 'mode');
+  // Of an edit, the card for the folder shows one place only.
+  if (action === 'edit' && context.tool === 'write' && context.isSeen) return answer('once', 'mode');
   // A page by its path is the project's own; an address reaches any service on this computer.
   if (action === 'agent-vantle-browser_page_check' && input && !input.url) return answer('once', 'mode');
   if (action === UPLOAD) {

@@ -137,6 +137,7 @@ it('shows a change outside the folder once, and a link in the folder opens nothi
   expect([await ask('a', 'read', 'external_directory', plans), await ask('b', 'read', 'external_directory', key)]).toEqual([false, true]);
   expect([await ask('c', 'write', 'external_directory', key), await ask('c', 'write', 'edit', key)]).toEqual([true, false]);
   expect(await ask('c', 'write', 'edit', join(project, 'a'))).toBe(true);
+  expect([await ask('d', 'edit', 'external_directory', key), await ask('d', 'edit', 'edit', key)]).toEqual([true, true]);
 });
 
 it('lets a chat use what it made in a temporary folder, and nothing else there', () => {
