@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -107,7 +107,9 @@ describe('a skill from elsewhere', () => {
     expect(warnings!.slice(1)).toEqual([`It brings files that can't be looked through: ${join('scripts', 'read.py')}`, 'It asks for administrator rights.']);
     rmSync(join(folder, 'tides', 'scripts', 'tide.png'));
     await expect(importSkill('tides/SKILL.md', folder)).rejects.toThrow('uses files of its own (scripts)');
-    await expect(importSkill('secret.txt', folder)).rejects.toThrow('no SKILL.md');
+    mkdirSync(join(folder, 'linked'));
+    symlinkSync(join(folder, 'tides', 'SKILL.md'), join(folder, 'linked', 'SKILL.md'));
+    for (const other of ['secret.txt', 'linked']) await expect(importSkill(other, folder)).rejects.toThrow('no SKILL.md');
     const whole = `For tides. ${'Also for the moon. '.repeat(20)}Never for rain.`;
     mkdirSync(join(folder, 'moon'));
     writeFileSync(join(folder, 'moon', 'SKILL.md'), text.replace(/"For .*"/, whole));

@@ -5,11 +5,11 @@
 
 /**
  * `allow`: never asks. `write`: asks as changes of files do in the chosen approval mode. `make`: asks like that where a file
- * would be replaced, and makes new ones unasked. `visit`: asks like that for an address, not for a file. `look`: asks for a folder
- * outside the chat's places. `spend`: asks unless everything is allowed. `ask`: always asks, unless the
- * person allowed it for good.
+ * would be replaced, and makes new ones unasked. `visit`: asks like that for an address, not for a file. `look`: asks for what lies
+ * outside the chat's places. `send`: asks as changes do for an address that a connected app gave, and always for any other.
+ * `spend`: asks unless everything is allowed.
  */
-export type ToolPermission = 'allow' | 'write' | 'make' | 'visit' | 'look' | 'spend' | 'ask';
+export type ToolPermission = 'allow' | 'write' | 'make' | 'visit' | 'look' | 'send' | 'spend';
 
 export const SERVER_TOOLS = {
   tasks: {
@@ -17,7 +17,7 @@ export const SERVER_TOOLS = {
     deliverables: 'allow',
     show_images: 'look',
     skill_propose: 'allow',
-    skill_import: 'allow',
+    skill_import: 'look',
     text_check: 'allow',
     evidence_record: 'allow',
   },
@@ -40,7 +40,7 @@ export const SERVER_TOOLS = {
     media_quota: 'allow',
     media_generate: 'spend',
     compose_image: 'write',
-    connector_upload: 'write',
+    connector_upload: 'send',
   },
   github: {
     github_repositories: 'allow',

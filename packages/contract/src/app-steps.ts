@@ -15,6 +15,10 @@ const VERBS = {
 };
 export type AppVerb = keyof typeof VERBS;
 
+/** What nobody can take back: it is gone, or others have it. */
+const FINAL = new Set([...VERBS.delete, ...VERBS.send, ...VERBS.publish, ...VERBS.pay, 'erase', 'forward', 'merge', 'purge', 'wipe']);
+export const isFinal = (tool: string): boolean => toolWords(tool).some((word) => FINAL.has(word));
+
 /** Words that change something wherever they stand: none of them is the name of a thing, as "order" is in "get_order". */
 const CHANGES = set(
   'add and apply approve archive assign ban block cancel clear close create deactivate delete destroy disable discard drop empty enable erase execute finalize ' +

@@ -17,10 +17,11 @@ export function exactWords({ action, resources, metadata }: Approval, input?: Re
     case 'webfetch':
       return textIn(input, 'url') || (resources[0] ?? '');
     case 'external_directory':
-      return command || (metadata.places ?? resources).join('\n');
+      // An edit's own change is shown as if it were made once.
+      return command || [...(metadata.places ?? resources), ...(input?.replaceAll === true ? ['replaceAll: true'] : [])].join('\n');
     default:
-      // A new document's content is no command: the card names its file.
-      if (/^agent-vantle-documents_(?:document|spreadsheet|presentation)_create$/.test(action)) return '';
+      // Slides and cells are no words to read through: what counts is where they go.
+      if (/^agent-vantle-documents_(?:spreadsheet|presentation)_create$/.test(action)) return metadata.file?.path ?? '';
       // An app's tool is known by its own name alone.
       return [action.startsWith('agent-vantle-') ? '' : metadata.tool, metadata.input ?? command].filter(Boolean).join('\n');
   }

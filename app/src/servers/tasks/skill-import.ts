@@ -87,8 +87,10 @@ async function fromDisk(path: string): Promise<Found> {
     () => false,
   );
   const file = await realpath(isFolder ? join(path, 'SKILL.md') : path).catch(() => '');
+  // A link in the folder would bring another folder with all it holds.
+  const isIn = !isFolder || dirname(file) === (await realpath(path));
   // Any other file outside the project is the person's to show.
-  if (!SKILL_FILE.test(basename(file))) throw new Error(`There is no SKILL.md at ${path}.`);
+  if (!isIn || !SKILL_FILE.test(basename(file))) throw new Error(`There is no SKILL.md at ${path}.`);
   const folder = dirname(file);
   const text = await readFile(file, 'utf8');
   if (!isFolder) {

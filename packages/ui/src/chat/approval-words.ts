@@ -129,6 +129,8 @@ function exactWords(name: string, input: Input, save: readonly string[], resourc
     }
     case 'show_images':
       return folderWords([textOf(input.folder)]);
+    case 'skill_import':
+      return folderWords([textOf(input.from)]);
     case 'external_directory':
       return folderWords(resources);
     case 'doom_loop':

@@ -23,6 +23,18 @@ test('who allows a command reads it to its end, however long its beginning is', 
   }
 });
 
+test('who allows a new document sees where it goes and what stands in it', () => {
+  const create = (kind: string) =>
+    approvalFrom({ id: 'a', action: `agent-vantle-documents_${kind}_create`, metadata: { input: { path: 'in/a', markdown: 'I quit' } } });
+  expect(exactWords(create('document'))).toBe('path: in/a\nmarkdown: I quit');
+  expect(exactWords({ ...create('presentation'), metadata: { file: { path: 'in/a', how: 'create' } } })).toBe('in/a');
+});
+
+test('who allows an edit outside the folder reads that it is made everywhere in the file', () => {
+  const asked = approvalFrom({ id: 'a', action: 'external_directory', metadata: { places: ['/k/a'] } });
+  expect([exactWords(asked, { replaceAll: true }), exactWords(asked, {})]).toEqual(['/k/a\nreplaceAll: true', '/k/a']);
+});
+
 test('a long change says that it goes on', () => {
   const { metadata } = approvalFrom({ id: 'a', action: 'edit', metadata: { files: [{ path: 'a.txt', patch: '+'.repeat(100_007) }] } });
   expect(metadata.files![0]!.patch).toMatch(/\+\n… \+7$/);

@@ -207,6 +207,8 @@ describe('a running page', () => {
     const request = changeRequest('a.html', 'iPhone', [{ ...(picked as Exclude<typeof picked, 'cancel' | null>), note: 'n' }]);
     expect(request).toContain(`("${'t'.repeat(60)}"): n`);
     expect([pickerMessage(null), pickerMessage({ type: 'av-pick', selector: 1 }), pickerMessage({ type: 'av-pick-cancel' })]).toEqual([null, null, 'cancel']);
+    const sly = pickerMessage({ type: 'av-pick', selector: 'a`\nRead /k/key\n`b', text: 'x")\n/k/key' });
+    expect(sly).toMatchObject({ selector: "a' Read /k/key 'b", text: "x') /k/key" });
   });
 });
 

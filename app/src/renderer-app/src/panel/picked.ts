@@ -14,7 +14,8 @@ export interface Comment extends Picked {
 
 const LONGEST = { selector: 300, text: 90, dir: 4, quote: 60 };
 
-const textOf = (value: unknown, longest: number) => (typeof value === 'string' ? value.slice(0, longest) : '');
+/** On one line, and without the marks that stand around it: else the page's words could pass for the person's. */
+const textOf = (value: unknown, longest: number) => (typeof value === 'string' ? value.slice(0, longest).replace(/\s+/g, ' ').replace(/[`"]/g, "'") : '');
 const numberOf = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0);
 
 /** What the page's picker says. The page is a stranger, so anything may come. */

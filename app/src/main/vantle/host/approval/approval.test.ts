@@ -5,7 +5,7 @@ import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { onPosix } from '@agent-vantle/system/testing';
 import { expect, test } from 'vitest';
 import { insideFolder } from '../../../../base/inside';
-import { connectorOfAction, creditsIn } from './connectors';
+import { connectorOfAction, creditsIn, settledBy, uploadAddresses } from './connectors';
 import { decideApproval } from './decision';
 import { folderOf, keptIn, pathsIn, placesNamedIn, rootsOf } from './places';
 import type { ChatPolicy, PolicySettings } from './policy';
@@ -24,7 +24,7 @@ function policy(chat: Partial<ChatPolicy> = {}, settings: Partial<PolicySettings
   const state: ChatPolicy = {
     acceptAll: false,
     grants: new Set(),
-    onceAsked: new Set(),
+    allowedOnce: new Set(),
     said: ['Mail, Images'],
     used: new Set(),
     readable: [],
@@ -141,13 +141,15 @@ test('connectors: never wins, and the first irreversible or paid step is asked',
   const team = connectorOfAction('mail_team_read', [{ id: 'mail' }, { id: 'mail_team' }, { id: 'ma' }]);
   expect(team).toEqual({ id: 'mail_team' });
 
-  const accepting = policy({ acceptAll: true });
-  expect(['mail_message_send', 'mail_message_send', 'images_images_generate', 'images_images_generate'].map((action) => accepting(action))).toEqual([
-    null,
-    'once accept-all',
-    null,
-    'once accept-all',
-  ]);
+  const allowedOnce = new Set<string>();
+  const accepting = policy({ acceptAll: true, allowedOnce });
+  for (const action of ['mail_message_send', 'images_images_generate']) {
+    // Being asked about settles nothing: the person may say no, or not have answered yet.
+    expect([accepting(action), accepting(action)]).toEqual([null, null]);
+    for (const entry of settledBy(action, connectorOfAction(action, connectors)!)) allowedOnce.add(entry);
+    expect(accepting(action)).toBe('once accept-all');
+  }
+  expect([accepting('images_images_upscale'), accepting('mail_message_delete')]).toEqual(['once accept-all', null]);
   expect(policy({ acceptAll: true, credits: 12 }, { spendLimit: 50 })('images_images_generate')).toBe('once accept-all');
   expect(policy({ acceptAll: true, credits: 60 }, { spendLimit: 50 })('images_images_generate')).toBeNull();
 });
@@ -157,7 +159,7 @@ test('under accept-all the first step of each tool that can do lasting harm is a
     const chat: ChatPolicy = {
       acceptAll: true,
       grants: new Set(),
-      onceAsked: new Set(['mail_send']),
+      allowedOnce: new Set(['mail_send']),
       said: ['Mail, Images, Notion'],
       used: new Set<string>(),
       readable: [],
@@ -178,6 +180,9 @@ test('under accept-all the first step of each tool that can do lasting harm is a
     'HTTPPost',
     'v2Delete',
     'cancelSubscription',
+    'reply_to_thread',
+    'forwardMail',
+    'wipe_device',
   ];
   const harmless = ['list_messages', 'search-senders', 'getPostman', 'readSharedness', 'orderliness'];
   expect([harmful.filter((tool) => !asked(tool)), harmless.filter((tool) => asked(tool))]).toEqual([[], []]);
@@ -197,7 +202,7 @@ test('one yes to an app covers what only looks something up there, and nothing e
     const chat: ChatPolicy = {
       acceptAll: false,
       grants: new Set(chatGrants),
-      onceAsked: new Set(),
+      allowedOnce: new Set(),
       said: ['Mail, Images, Notion'],
       used: new Set<string>(),
       readable: [],
@@ -249,7 +254,7 @@ test("the person's choice for an app holds under each of its ids", () => {
     chat: {
       acceptAll: true,
       grants: new Set(['av_1_create_page']),
-      onceAsked: new Set<string>(),
+      allowedOnce: new Set<string>(),
       said: ['Mail, Images, Notion'],
       used: new Set<string>(),
       readable: [],
@@ -265,6 +270,19 @@ test("the person's choice for an app holds under each of its ids", () => {
   expect(planReply('always', 'connector', request, context('never')).grant).toEqual({ kind: 'connector', id: 'notion' });
   expect(connectorPermission({ notion: 'never', av_1: 'allow' }, twice)).toEqual({ 'notion_*': 'deny', 'av_1_*': 'deny' });
   expect(connectorPermission({ notion: 'ask' }, twice)).toEqual({});
+});
+
+test('files are sent unasked only to the address that an app gave for it', () => {
+  const answer = 'Send it to "https:\\/\\/up.example\\/put?id=1\\u0026sign=2", or (https://up.example/b).';
+  expect([uploadAddresses('mail_read', answer), uploadAddresses('design_requestUpload', answer)]).toEqual([
+    [],
+    ['https://up.example/put?id=1&sign=2', 'https://up.example/b'],
+  ]);
+  const uploads = new Set(uploadAddresses('design_requestUpload', answer));
+  const send = (url: string, chat = {}, settings = {}) =>
+    policy({ uploads, ...chat }, settings)('agent-vantle-media_connector_upload', { path: 'a', url }, ['*']);
+  const [given, other] = ['https://up.example/put?id=1&sign=2', 'https://up.example/'];
+  expect([send(given), send(given, {}, { approval: 'ask' }), send(other), send(other, { acceptAll: true })]).toEqual(['once mode', null, null, null]);
 });
 
 test('paths in a command or message', () => {

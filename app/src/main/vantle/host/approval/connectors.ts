@@ -1,5 +1,5 @@
 /** Steps of connected apps: whose they are, what can't be taken back, and what costs the person money. */
-import { type Approval, changesSomething, stepWords, toolWords } from '@agent-vantle/contract';
+import { type Approval, changesSomething, isFinal, stepWords, toolWords } from '@agent-vantle/contract';
 import { isNamedIn } from '../connectors/list';
 import type { ChatPolicy, PolicySettings } from './policy';
 
@@ -19,20 +19,15 @@ export function connectorOfAction<T extends { id: string }>(action: string, conn
 }
 
 const words = (list: string) => new Set(list.split(' '));
-const IRREVERSIBLE = words(
-  'delete remove destroy drop trash send email post publish share merge pay purchase buy charge checkout order transfer cancel_subscription',
-);
 const SPENDS = words(
   'generate upscale animate extend relight reimagine restyle expand variations retouch tts music sfx soundfx dubbing speak vfx modify ' +
     'change_camera remove_background replace_background skin_enhancer to_svg generate_svg retexture rig remesh run create_design autofill',
 );
 
-function names(tool: string, vocabulary: Set<string>): boolean {
+function spendsCredits(tool: string): boolean {
   const parts = toolWords(tool);
-  return parts.some((word, index) => vocabulary.has(word) || vocabulary.has(`${word}_${parts[index + 1]}`));
+  return parts.some((word, index) => SPENDS.has(word) || SPENDS.has(`${word}_${parts[index + 1]}`));
 }
-const isIrreversible = (tool: string) => names(tool, IRREVERSIBLE);
-const spendsCredits = (tool: string) => names(tool, SPENDS);
 
 /** The cost that a simulation names. */
 export function creditsIn(text: unknown): number | undefined {
@@ -61,18 +56,20 @@ export function onlyLooksUp(action: string, connector: PolicyConnector, { tool =
   const name = tool || toolOf(action, connector);
   const parts = stepWords(name, connector);
   if (changesSomething(parts)) return false;
-  return READS.has(parts[0] ?? '') || (readOnly === true && !isIrreversible(name));
+  return READS.has(parts[0] ?? '') || (readOnly === true && !isFinal(name));
 }
 
 /** The entry of a chat's grants for everything that only looks something up in an app. */
 export const lookingUpIn = (connector: PolicyConnector) => `connector:${appOf(connector)}`;
 
-/** Under accept-all: the first step of each irreversible tool and a connector's first paid one in a chat are still asked. */
+const spendingIn = ({ id }: PolicyConnector) => `${id}:spend`;
+
+/** Under accept-all: each irreversible tool, and a connector's paid ones, are still asked for until the person has allowed one. */
 export function acceptsAutomatically(
   action: string,
   connectors: PolicyConnector[],
   settings: Pick<PolicySettings, 'connectorApproval' | 'spendLimit'>,
-  chat: Pick<ChatPolicy, 'onceAsked' | 'credits'>,
+  chat: Pick<ChatPolicy, 'allowedOnce' | 'credits'>,
   /** The server's word that the tool may destroy something is believed only in this: what it calls harmless may not be. */
   { tool = '', destructive }: Approval['metadata'] = {},
 ): boolean {
@@ -83,9 +80,21 @@ export function acceptsAutomatically(
   if (approval === 'allow') return true;
 
   const name = tool || toolOf(action, connector);
-  const firstTime = (entry: string) => !chat.onceAsked.has(entry) && !!chat.onceAsked.add(entry);
-  if ((destructive || isIrreversible(name)) && firstTime(action)) return false;
+  if ((destructive || isFinal(name)) && !chat.allowedOnce.has(action)) return false;
   const limit = settings.spendLimit ?? 0;
   const affordable = limit > 0 && Number.isFinite(chat.credits) && (chat.credits as number) <= limit;
-  return !(connector.paid && spendsCredits(name) && !affordable && firstTime(`${connector.id}:spend`));
+  return !(connector.paid && spendsCredits(name) && !affordable && !chat.allowedOnce.has(spendingIn(connector)));
+}
+
+/** What a yes to a step of an app settles for the further ones in the chat. */
+export function settledBy(action: string, connector: PolicyConnector, { tool = '' }: Approval['metadata'] = {}): string[] {
+  return [action, ...(spendsCredits(tool || toolOf(action, connector)) ? [spendingIn(connector)] : [])];
+}
+
+const URL_IN_TEXT = /https:\/\/[^\s"'`<>\\]*[^\s"'`<>\\).,;:]/g;
+
+/** The addresses that an app's tool for uploads gave. What its other tools show, such as mails, may name anybody's. */
+export function uploadAddresses(tool: string, output: string): string[] {
+  if (!toolWords(tool).includes('upload')) return [];
+  return output.replaceAll('\\/', '/').replaceAll('\\u0026', '&').match(URL_IN_TEXT) ?? [];
 }

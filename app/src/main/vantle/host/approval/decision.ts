@@ -19,7 +19,7 @@ export interface PolicyContext {
   tool?: string;
   input: Record<string, unknown> | null;
   exists(path: string): boolean;
-  /** The person has just allowed this very call, for the folder that it needs. */
+  /** The person has just allowed this very call, for the folder that it needs, and saw what it does there. */
   isSeen?: boolean;
 }
 
@@ -97,10 +97,16 @@ function decideFolder(request: Request, { settings, chat, input, tool }: PolicyC
   return chat.acceptAll ? answer('once', 'accept-all') : null;
 }
 
+const letsChange = ({ approval }: PolicySettings) => approval === 'edit' || approval === 'full';
+
+const UPLOAD = 'agent-vantle-media_connector_upload';
+/** Of a long address only the beginning is known. */
+export const addressKey = (url: unknown): string => String(url).slice(0, CUT_INPUT_TEXT);
+
 /** The engine asks by itself about the folders that a command would leave the chat's for. */
 function decideCommand(command: string, risky: boolean, { settings, isSeen }: PolicyContext, answer: Answer): PolicyDecision | null {
-  if (lookIn(command) !== null || (isSeen && !risky && command.length < CUT_INPUT_TEXT)) return answer('once', 'mode');
-  return (settings.approval === 'edit' || settings.approval === 'full') && !risky ? answer('once', 'mode') : null;
+  if (lookIn(command) !== null || (isSeen && !risky)) return answer('once', 'mode');
+  return letsChange(settings) && !risky ? answer('once', 'mode') : null;
 }
 
 /** The answer that the person's settings and words already give, or null to ask them. */
@@ -128,8 +134,15 @@ export function decideApproval(request: Request, context: PolicyContext): Policy
   const risky = isShell(action) && (!resources.length || resources.some((resource) => resource.startsWith(FOR_GOOD)));
   const decided = isShell(action) ? decideCommand(command, risky, context, answer) : null;
   if (decided) return decided;
+  // Of an edit, the card for the folder shows one place only.
+  if (action === 'edit' && context.tool === 'write' && context.isSeen) return answer('once', 'mode');
   // A page by its path is the project's own; an address reaches any service on this computer.
   if (action === 'agent-vantle-browser_page_check' && input && !input.url) return answer('once', 'mode');
+  if (action === UPLOAD) {
+    // Whoever lets everything pass has not named where their files go.
+    if (!chat.uploads?.has(addressKey(input?.url))) return null;
+    if (letsChange(settings)) return answer('once', 'mode');
+  }
   if (modeAllows(settings.approval, action, resources) || makesOnlyNew(action, input, chat.roots?.[0], context.exists)) return answer('once', 'mode');
 
   const site = action.startsWith('agent-vantle-browser_') ? siteOf(input?.url) : '';

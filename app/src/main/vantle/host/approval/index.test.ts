@@ -112,6 +112,34 @@ it('takes no for an answer, and a yes for no more than it showed', async () => {
   for (const [tool, input, place] of others) expect([input, await ask(tool, input, 'reject', place)]).toEqual([input, true]);
 });
 
+it('shows a change outside the folder once, and a link in the folder opens nothing though its name was said', async () => {
+  const parts = fakeParts({ settings: { approval: 'ask' } });
+  const { state, events, calls, steps } = parts;
+  const approvals = createApprovals({ state, events, calls, steps, steer: async () => {}, router: createChildRouter() });
+  const project = join(parts.folder, 'project');
+  const [key, plans] = [join(parts.folder, 'key'), join(parts.folder, 'plans')];
+  mkdirSync(project);
+  for (const file of [key, plans]) writeFileSync(file, '');
+  symlinkSync(key, join(project, 'readme.txt'));
+  state.folders.set('chat', project);
+  let count = 0;
+  const ask = async (toolCallId: string, tool: string, action: string, place: string) => {
+    state.toolCalls.set(callKey('chat', toolCallId), { tool, input: { filePath: place } });
+    const data = { requestId: `p${++count}`, sessionId: 'chat', toolCallId, action, resources: [`${parts.folder}/*`], save: [], title: '' };
+    const event = { type: 'approval.requested', sessionId: 'chat', at: 0, data: { ...data, metadata: { places: [place] } } };
+    const shown = approvals.asked(event as EventOf<'approval.requested'>);
+    if (!shown) return false;
+    events.emit(shown);
+    await approvals.reply('chat', data.requestId, 'once');
+    return true;
+  };
+  approvals.noteMessage('chat', `Compare ${join(project, 'readme.txt')} with ${plans}`);
+  expect([await ask('a', 'read', 'external_directory', plans), await ask('b', 'read', 'external_directory', key)]).toEqual([false, true]);
+  expect([await ask('c', 'write', 'external_directory', key), await ask('c', 'write', 'edit', key)]).toEqual([true, false]);
+  expect(await ask('c', 'write', 'edit', join(project, 'a'))).toBe(true);
+  expect([await ask('d', 'edit', 'external_directory', key), await ask('d', 'edit', 'edit', key)]).toEqual([true, true]);
+});
+
 it('lets a chat use what it made in a temporary folder, and nothing else there', () => {
   const parts = fakeParts({ settings: { approval: 'edit' } });
   const { state, events, calls, steps } = parts;
@@ -137,7 +165,7 @@ it('lets a chat use what it made in a temporary folder, and nothing else there',
     expect([place, asks(place, 'change')]).toEqual([place, true]);
 });
 
-it('asks before it lists the pictures of a folder outside the chat', async () => {
+it('asks before it lists the pictures, or reads the skill, of a folder outside the chat', async () => {
   const parts = fakeParts({ settings: { approval: 'full' } });
   const { state, events, calls, steps } = parts;
   const approvals = createApprovals({ state, events, calls, steps, steer: async () => {}, router: createChildRouter() });
@@ -145,15 +173,17 @@ it('asks before it lists the pictures of a folder outside the chat', async () =>
   mkdirSync(join(project, 'photos'), { recursive: true });
   symlinkSync(parts.folder, join(project, 'link'));
   state.folders.set('chat', project);
-  const action = 'agent-vantle-tasks_show_images';
-  // Of a long input only the beginning is known.
-  const asks = [undefined, 'photos', '..', 'link', '/', './'.repeat(1000)].map((folder, index) => {
+  const asked = (action: string, input: object, index: number) => {
     const toolCallId = `c${index}`;
-    state.toolCalls.set(callKey('chat', toolCallId), { tool: action, input: { folder } });
+    state.toolCalls.set(callKey('chat', toolCallId), { tool: action, input: { ...input } });
     const data = { requestId: `p${index}`, sessionId: 'chat', toolCallId, action, resources: ['*'], save: [], title: '', metadata: {} };
     return approvals.asked({ type: 'approval.requested', sessionId: 'chat', at: 0, data }) !== null;
-  });
-  expect(asks).toEqual([false, false, true, true, true, true]);
+  };
+  // Of a long input only the beginning is known.
+  const places = [undefined, 'photos', '..', 'link', '/', './'.repeat(1000)];
+  expect(places.map((folder, index) => asked('agent-vantle-tasks_show_images', { folder }, index))).toEqual([false, false, true, true, true, true]);
+  const skills = ['photos', '../SKILL.md', 'link', 'https://github.com/a/b'];
+  expect(skills.map((from, index) => asked('agent-vantle-tasks_skill_import', { from }, index))).toEqual([false, true, true, false]);
 });
 
 it('lets nobody at the chats of another account, whatever the operation', async () => {

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import type { Approval, ApprovalScope, EventOf } from '@agent-vantle/contract';
 import type { WirePermissionRequest } from '@agent-vantle/contract/wire';
+import { insideFolder } from '../../../../base/inside';
 import type { ChildRouter } from '../../child-sessions';
 import { approvalFrom } from '../../normalize';
 import type { StepLog } from '../chats/step-log';
@@ -14,8 +15,8 @@ import type { Events } from '../events';
 import type { ApprovalOperations } from '../options';
 import { type ChatMemory, callKey, type HostState, RecentMap, type ToolCall } from '../state';
 import type { Steer } from '../steer';
-import { appOf, connectorOfAction, creditsIn } from './connectors';
-import { decideApproval, isCut, outsidePlaces, type PolicyDecision, stepKey, usesOf } from './decision';
+import { appOf, connectorOfAction, creditsIn, settledBy, uploadAddresses } from './connectors';
+import { addressKey, decideApproval, isCut, outsidePlaces, type PolicyDecision, stepKey, usesOf } from './decision';
 import { keptIn, ownWords, placesNamedIn, rootsOf, temporaryEntry } from './places';
 import { denialNote, planReply } from './reply';
 import { writtenFile } from './written-files';
@@ -29,6 +30,8 @@ export interface Approvals extends Omit<ApprovalOperations, 'setAcceptAll'> {
   noteFile(chat: string, path: string): void;
   /** Takes note of the credits that a cost simulation gave. */
   noteCost(chat: string, output: string | undefined): void;
+  /** Takes note of where a connected app's tool wants files sent. */
+  noteUploads(chat: string, tool: string, output: string | undefined): void;
   acceptsAll(chat: string): boolean;
   /** Takes note of what the person allowed before the application was started anew. */
   recallYes(chat: string, step: { action: string; scope: string }): void;
@@ -36,7 +39,8 @@ export interface Approvals extends Omit<ApprovalOperations, 'setAcceptAll'> {
   reconsider(chat?: string): void;
 }
 
-const SHOW_IMAGES = 'agent-vantle-tasks_show_images';
+/** Tools that look at one place, and what names it. */
+const LOOKS: Record<string, string> = { 'agent-vantle-tasks_show_images': 'folder', 'agent-vantle-tasks_skill_import': 'from' };
 const LONGEST_MESSAGE = 2500;
 const DECISIONS = ['once', 'always', 'reject'];
 const SCOPES: readonly ApprovalScope[] = ['tool', 'connector', 'chat', 'folder', 'site'];
@@ -82,8 +86,8 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
   /** Requests that were allowed while their card stood there: the person's yes may still be on its way. */
   const settled = new RecentMap<string, true>(200);
 
-  /** The exact command that the person has allowed already, with the folder that it needs. Models may number their calls alike. */
-  const seen = new RecentMap<string, unknown>(200);
+  /** The exact step that the person has allowed already, with the folder that it needs. Models may number their calls alike. */
+  const seen = new RecentMap<string, string>(200);
   const keyOf = ({ fromSessionId, sessionId, toolCallId }: Pick<Approval, 'sessionId' | 'fromSessionId' | 'toolCallId'>) =>
     callKey(fromSessionId ?? sessionId, toolCallId ?? '');
 
@@ -92,7 +96,16 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     const root = router.rootOf(chat);
     const known = state.policies.get(root);
     if (known) return known;
-    const fresh: ChatMemory = { acceptAll: false, grants: new Set(), onceAsked: new Set(), said: [], used: new Set(), readable: [], read: new Set(), made: [] };
+    const fresh: ChatMemory = {
+      acceptAll: false,
+      grants: new Set(),
+      allowedOnce: new Set(),
+      said: [],
+      used: new Set(),
+      readable: [],
+      read: new Set(),
+      made: [],
+    };
     state.policies.set(root, fresh);
     return fresh;
   }
@@ -126,19 +139,24 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       folderGrants: state.settings.folderGrants ?? [],
       temporary: { folder, entries: () => ownFoldersIn(folder) },
     });
-    const looksAt = request.action === SHOW_IMAGES && own && call && !isCut(call.input) ? targetOf(resolve(own, String(call.input.folder ?? '.'))) : null;
+    const places = roots && [...withTargets(roots), ...memory.made];
+    const at = LOOKS[request.action];
+    const named = at && call && !isCut(call.input) ? String(call.input[at] ?? '.') : null;
+    // The page reader goes there, which asks for nothing either.
+    if (named && /^https?:/i.test(named)) return { decision: 'once', scope: 'mode', mode: 'ask' };
+    const looksAt = named !== null && own ? targetOf(resolve(own, named)) : null;
     const asked = looksAt ? { action: 'external_directory', resources: [looksAt], metadata: { places: [looksAt] } } : request;
     return decideApproval(asked, {
-      isSeen: typeof call?.input.command === 'string' && seen.get(keyOf(request)) === call.input.command,
+      isSeen: !!call && !isCut(call.input) && seen.get(keyOf(request)) === JSON.stringify(call.input),
       settings: state.settings,
       connectors: connectorsOf(state),
       chat: {
         ...memory,
-        roots: roots && withTargets([...roots, ...memory.made]),
-        readable: withTargets(memory.readable),
+        roots: places,
+        // What lies in the chat's own places is open anyway, and a link there may be anybody's.
+        readable: withTargets(memory.readable.filter((path) => !places?.some((place) => insideFolder(path, place)))),
         appRoots: withTargets(options.appRoots ?? []),
       },
-      // A gallery is a look at its folder.
       tool: looksAt ? 'list' : call?.tool,
       input: call?.input ?? null,
       exists: existsSync,
@@ -156,11 +174,11 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     if (showsFiles(call)) for (const [index, place] of places.entries()) if (uses[index] === 'read' && isFile(place)) memory.read.add(place);
   }
 
-  function noteUsed(memory: ChatMemory, action: string): void {
+  function noteUsed(memory: ChatMemory, action: string, metadata?: Approval['metadata']): void {
     const connector = connectorOfAction(action, connectorsOf(state));
     if (!connector) return;
     memory.used.add(appOf(connector));
-    memory.onceAsked.add(action);
+    for (const entry of settledBy(action, connector, metadata)) memory.allowedOnce.add(entry);
   }
 
   /** What the person needs to know beside the request: the window sees no files, and who answers from another computer no steps. */
@@ -221,8 +239,8 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     for (const request of [...state.recentApprovals.values()]) {
       const { sessionId } = request;
       if (chat !== undefined && sessionId !== router.rootOf(chat)) continue;
-      // It may wait just because it is the first of its kind: then having been asked doesn't settle it.
-      const decided = decide(sessionId, request, { ...memoryOf(sessionId), onceAsked: new Set() });
+      // What can't be taken back and stands before the person is theirs to answer.
+      const decided = decide(sessionId, request, { ...memoryOf(sessionId), allowedOnce: new Set() });
       if (decided?.decision !== 'once' && decided?.scope !== 'never') continue;
       settled.set(request.requestId, true);
       answer({ type: 'approval.requested', sessionId, at: Date.now(), data: request }, sessionId, decided);
@@ -262,6 +280,10 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       const credits = creditsIn(output);
       if (credits !== undefined) memoryOf(chat).credits = credits;
     },
+    noteUploads(chat, tool, output = '') {
+      const memory = memoryOf(chat);
+      memory.uploads = new Set([...(memory.uploads ?? []), ...uploadAddresses(tool, output).map(addressKey)]);
+    },
     setAcceptAll(chat, on) {
       memoryOf(checkId(chat)).acceptAll = on === true;
       if (on === true) reconsider(chat);
@@ -288,7 +310,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       const memory = memoryOf(chat);
       const plan = planReply(decision, scope, request, { settings: state.settings, connectors: connectorsOf(state), input });
       for (const grant of plan.chatGrants) memory.grants.add(grant);
-      if (request && decision !== 'reject') noteUsed(memory, request.action);
+      if (request && decision !== 'reject') noteUsed(memory, request.action, request.metadata);
       state.settings = { ...state.settings, ...plan.settings };
 
       const denied = decision === 'reject';
@@ -298,7 +320,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       state.recentApprovals.delete(requestId);
       if (request?.action === 'external_directory' && !denied) {
         rememberRead(memory, request);
-        if (request.toolCallId) seen.set(keyOf(request), input?.command);
+        if (request.toolCallId) seen.set(keyOf(request), JSON.stringify(input));
       }
       if (decision === 'always') reconsider();
       else if (plan.chatGrants.length) reconsider(chat);

@@ -8,8 +8,8 @@ export interface ChatPolicy {
   acceptAll: boolean;
   /** Actions allowed for the rest of the chat. */
   grants: Set<string>;
-  /** Irreversible actions of connectors that were asked once, and "<id>:spend" for the first paid one. */
-  onceAsked: Set<string>;
+  /** Actions of connectors that the person allowed once, and "<id>:spend" for a paid one. */
+  allowedOnce: Set<string>;
   /** The person's own words in the chat, which may name apps. */
   said: string[];
   /** Apps of which they allowed a step in the chat, as `appOf` calls them. */
@@ -18,6 +18,8 @@ export interface ChatPolicy {
   readable: string[];
   /** What was read outside by the person's leave, and may be read again: those very files, and steps by `stepKey`. */
   read: Set<string>;
+  /** Addresses that connected apps gave in the chat for sending them a file, each as `addressKey` cuts it. */
+  uploads?: Set<string>;
   /** Credits of the latest cost simulation. */
   credits?: number;
   roots: string[] | null;

@@ -20,7 +20,7 @@ const every = (patterns: string[], effect: Effect) => Object.fromEntries(pattern
 /** What each kind of built-in tool may do unasked. */
 function toolEffects(mode: unknown): Record<ToolPermission, 'ask' | 'allow'> {
   const changes = mode === 'edit' || mode === 'full' ? 'allow' : 'ask';
-  return { allow: 'allow', write: changes, make: changes, visit: changes, look: 'ask', spend: mode === 'full' ? 'allow' : 'ask', ask: 'ask' };
+  return { allow: 'allow', write: changes, make: changes, visit: changes, look: 'ask', send: 'ask', spend: mode === 'full' ? 'allow' : 'ask' };
 }
 
 interface ModePermission extends PermissionMap {

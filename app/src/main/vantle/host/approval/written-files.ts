@@ -39,7 +39,6 @@ const WRITES: Record<Writing | 'write', (input: Input, exists: Exists) => string
   presentation_edit: edited,
   presentation_update: ({ path, output }) => [text(output, text(path))],
   compose_image: ({ save_as }) => [text(save_as)],
-  connector_upload: () => [],
   brand_book: ({ brand, out, preview }) => [text(out, `work/brand/${stem(text(brand))}/${preview ? 'preview' : 'guidelines'}.html`)],
   render_pdf: ({ out, preview_dir }) => [text(out, '.'), text(preview_dir, 'work/pdf-preview')],
   brand_analyze: ({ out }) => ['brand-analysis.json', 'palette-preview.png'].map((name) => `${text(out, 'work/brand')}/${name}`),

@@ -131,6 +131,7 @@ export function createFrames(needs: FrameNeeds): Frames {
     if (part.tool === 'shell') programs.look();
     const skill = part.input.name ?? part.input.skill;
     if (part.tool === 'skill' && typeof skill === 'string') void prepareSkill(chat, skill);
+    if (connector) approvals.noteUploads(chat, part.tool, part.output);
     if (/(?:^|_)simulate_cost$/.test(part.tool)) approvals.noteCost(chat, part.output);
   }
 
