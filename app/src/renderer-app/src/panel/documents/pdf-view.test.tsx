@@ -4,18 +4,18 @@ import { afterEach, expect, it } from 'vitest';
 import { PdfView } from './pdf-view';
 
 /** Each byte is a page; a 0 can't be read. */
-const pdf = {
+const renderer = {
   openPdf: async (data: Uint8Array) => ({
     document: Promise.resolve({ numPages: data.length, getPage: async (number: number) => data[number - 1] || Promise.reject(new Error('Bad page.')) }),
     close: () => {},
   }),
   pageCanvas: () => ({ canvas: document.createElement('canvas'), drawn: new Promise((resolve) => setTimeout(resolve)) }),
   pageText: async (page: number) => Object.assign(document.createElement('div'), { textContent: `${page}` }),
-} as unknown as ComponentProps<typeof PdfView>['pdf'];
+} as unknown as ComponentProps<typeof PdfView>['renderer'];
 afterEach(cleanup);
 
 it('a PDF that is made anew takes its place page by page, so that the reader stays where they are', async () => {
-  const view = (...pages: number[]) => <PdfView data={new Uint8Array(pages)} pdf={pdf} />;
+  const view = (...pages: number[]) => <PdfView data={new Uint8Array(pages)} renderer={renderer} />;
   const { rerender } = render(view(1, 2, 3));
   const box = document.querySelector('.av-pages')!;
   const shows = (text: string) => waitFor(() => expect(box.textContent).toBe(text));

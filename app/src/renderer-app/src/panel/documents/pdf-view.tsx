@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { t } from '../../i18n';
-import * as renderer from './pdf';
+import { type OpenPdf, openPdf, pageCanvas, pageText } from './pdf';
 
 export const PDF_PAGES = 30;
 const NARROWEST = 240;
@@ -10,18 +10,18 @@ interface Opened {
   error?: string;
 }
 
-type Renderer = Pick<typeof renderer, 'openPdf' | 'pageCanvas' | 'pageText'>;
+const RENDERER = { openPdf, pageCanvas, pageText };
 
-export function PdfView({ data, pdf: { openPdf, pageCanvas, pageText } = renderer }: { data: Uint8Array; pdf?: Renderer }) {
+export function PdfView({ data, renderer = RENDERER }: { data: Uint8Array; renderer?: typeof RENDERER }) {
   const box = useRef<HTMLDivElement>(null);
   const [opened, setOpened] = useState<Opened | null>(null);
   useEffect(() => {
     const pages = box.current!;
     let wanted = true;
-    let pdf: renderer.OpenPdf | undefined;
+    let pdf: OpenPdf | undefined;
     let shown = 0;
     const draw = async () => {
-      pdf = await openPdf(data);
+      pdf = await renderer.openPdf(data);
       if (!wanted) return pdf.close();
       const document = await pdf.document;
       const count = document.numPages;
@@ -32,7 +32,7 @@ export function PdfView({ data, pdf: { openPdf, pageCanvas, pageText } = rendere
       for (let number = 1; number <= Math.min(count, PDF_PAGES) && wanted; number++) {
         const page = await document.getPage(number);
         if (!wanted) return;
-        const { canvas, drawn } = pageCanvas(page, width, ratio);
+        const { canvas, drawn } = renderer.pageCanvas(page, width, ratio);
         canvas.style.inlineSize = `${Math.trunc(canvas.width / ratio)}px`;
         const sheet = globalThis.document.createElement('div');
         sheet.setAttribute('role', 'group');
@@ -45,7 +45,7 @@ export function PdfView({ data, pdf: { openPdf, pageCanvas, pageText } = rendere
         if (former) former.replaceWith(sheet);
         else pages.append(sheet);
         shown = number;
-        sheet.append(await pageText(page, width));
+        sheet.append(await renderer.pageText(page, width));
       }
     };
     draw()
@@ -59,7 +59,7 @@ export function PdfView({ data, pdf: { openPdf, pageCanvas, pageText } = rendere
       wanted = false;
       pdf?.close();
     };
-  }, [data, openPdf, pageCanvas, pageText]);
+  }, [data, renderer]);
   return (
     <>
       {!opened && (
