@@ -4,6 +4,7 @@ import type { Leave, Step } from '../protocol';
 import { defaultButton } from './around';
 import { elementOf, nameOf, shownText, tidy } from './elements';
 import { fieldName, type Judgement, judgeEnter, judgePress, NAMELESS } from './judge';
+import { MARK } from './mark';
 import { isSecret, withoutCards } from './private';
 
 /** Thrown before anything was done: the person has to be asked about pressing this. */
@@ -35,7 +36,7 @@ function reach(element: HTMLElement): { clientX: number; clientY: number } {
   const box = [...element.getClientRects()].find(({ width, height }) => width > 0 && height > 0) ?? element.getBoundingClientRect();
   const at = { clientX: box.left + box.width / 2, clientY: box.top + box.height / 2 };
   const root = element.getRootNode() as Document | ShadowRoot;
-  const above = root.elementFromPoint(at.clientX, at.clientY);
+  const above = root.elementsFromPoint(at.clientX, at.clientY).find((one) => !one.matches(MARK));
   const label = (element as HTMLInputElement).labels?.[0];
   if (above && !element.contains(above) && !above.contains(element) && !label?.contains(above)) {
     throw new Error(`It is covered by something else on the page: "${tidy(shownText(above), 80) || above.tagName.toLowerCase()}". Deal with that first.`);
