@@ -5,7 +5,7 @@ import { defaultButton } from './around';
 import { elementOf, nameOf, shownText, tidy } from './elements';
 import { fieldName, type Judgement, judgeEnter, judgePress, NAMELESS } from './judge';
 import { MARK } from './mark';
-import { isSecret, withoutCards } from './private';
+import { isSecret, withoutSecrets } from './private';
 
 /** Thrown before anything was done: the person has to be asked about pressing this. */
 export class Final extends Error {
@@ -96,7 +96,7 @@ const FORMS: Record<string, string> = {
 };
 
 function write(field: HTMLElement, text: string): void {
-  if (isSecret(field) || withoutCards(text) !== text) throw new Error(NOT_TYPED);
+  if (isSecret(field) || withoutSecrets(text) !== text) throw new Error(NOT_TYPED);
   if (field.matches(':disabled, :read-only:not([contenteditable], [type=range], [type=color])') && !field.isContentEditable) {
     throw new Error('Nothing can be typed here. A press on it may open something to choose from.');
   }
