@@ -174,11 +174,18 @@ test('a computer that allows it is used from the other one, until its person end
   await until('the bar to go', async () => (await viewer()) === null);
 });
 
-test('once the account refuses the key, nobody watches any more', async () => {
-  await openRemotePage(other);
-  const shown = await view();
-  await status(shown).waitFor({ state: 'hidden' });
-  await until('a viewer', viewer);
-  await watched.model.revoke('paid');
-  await until('both ends to close', async () => (await viewer()) === null && windows().length === 0, 10);
+test('once the viewer signs out, or the account refuses the key, nobody watches any more', async () => {
+  async function watchUntil(end: () => Promise<unknown>): Promise<void> {
+    await openRemotePage(other);
+    const shown = await view();
+    await status(shown).waitFor({ state: 'hidden' });
+    await until('a viewer', viewer);
+    await end();
+    await until('both ends to close', async () => (await viewer()) === null && windows().length === 0, 10);
+  }
+  await watchUntil(() => other.page.evaluate(() => agentVantle.accountSignOut({ removeData: false })));
+  await other.quit();
+  await other.start();
+  await other.signIn();
+  await watchUntil(() => watched.model.revoke('paid'));
 });

@@ -9,9 +9,9 @@ export function siteOf(address: string): string | null {
 /** Opening an address only reads, by the rules of the web. Some sites break them, and their addresses mostly say so. */
 const ACTS =
   'delete|remove|destroy|erase|purge|unsubscribe|deactivate|confirm|approve|cancel|pause|buy[-_]?now|place[-_]?order|pay[-_]?now|vote|upvote|downvote|add[-_]to[-_](?:cart|basket)|log[-_]?out|sign[-_]?out';
-/** Ends something, in other languages; longer parts are titles. */
+/** Ends or settles something, in other languages; longer parts are titles. */
 const ENDS =
-  /^(?:l(?:oe|ö)schen|entfernen|k(?:ue|ü)ndigen|storno|stornieren|supprimer|effacer|retirer|annuler|eliminar|borrar|cancelar|excluir|apagar|remover|elimina|cancella|annulla|rimuovi|disdici|usu(?:n|ń)|skasuj|anuluj|verwijder(?:en)?|radera|slett?|poista|sil|kald(?:i|ı)r|iptal|udalit|удалить|отменить|حذف|إزالة|हटाएं|削除|삭제)(?:\.[a-z]+)?$/i;
+  /^(?:l(?:oe|ö)schen|entfernen|k(?:ue|ü)ndigen|storno|stornieren|supprimer|effacer|retirer|annuler|eliminar|borrar|cancelar|excluir|apagar|remover|elimina|cancella|annulla|rimuovi|disdici|usu(?:n|ń)|skasuj|anuluj|verwijder(?:en)?|radera|slett?|poista|sil|kald(?:i|ı)r|iptal|udalit|удалить|отменить|best(?:ae|ä)tigen|genehmigen|abmelden|valider|confirmer|approuver|d(?:e|é)connexion|confirmar|aprobar|aprovar|conferma|approva|potwierd(?:z|ź)|onayla|podtverdit|подтвердить|تأكيد|حذف|إزالة|हटाएं|削除|삭제)(?:\.[a-z]+)?$/i;
 const ACTS_PART = new RegExp(`^(?:${ACTS})(?:\\.[a-z]+)?$`, 'i');
 /** Acts on what is numbered beside it. Elsewhere such parts are titles: an article may well be called "remove-background". */
 const ACTS_ON = new RegExp(

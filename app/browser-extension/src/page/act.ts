@@ -4,7 +4,8 @@ import type { Leave, Step } from '../protocol';
 import { defaultButton } from './around';
 import { elementOf, nameOf, shownText, tidy } from './elements';
 import { fieldName, type Judgement, judgeEnter, judgePress, NAMELESS } from './judge';
-import { isSecret, withoutCards } from './private';
+import { MARK } from './mark';
+import { isSecret, withoutSecrets } from './private';
 
 /** Thrown before anything was done: the person has to be asked about pressing this. */
 export class Final extends Error {
@@ -35,7 +36,7 @@ function reach(element: HTMLElement): { clientX: number; clientY: number } {
   const box = [...element.getClientRects()].find(({ width, height }) => width > 0 && height > 0) ?? element.getBoundingClientRect();
   const at = { clientX: box.left + box.width / 2, clientY: box.top + box.height / 2 };
   const root = element.getRootNode() as Document | ShadowRoot;
-  const above = root.elementFromPoint(at.clientX, at.clientY);
+  const above = root.elementsFromPoint(at.clientX, at.clientY).find((one) => !one.matches(MARK));
   const label = (element as HTMLInputElement).labels?.[0];
   if (above && !element.contains(above) && !above.contains(element) && !label?.contains(above)) {
     throw new Error(`It is covered by something else on the page: "${tidy(shownText(above), 80) || above.tagName.toLowerCase()}". Deal with that first.`);
@@ -95,7 +96,7 @@ const FORMS: Record<string, string> = {
 };
 
 function write(field: HTMLElement, text: string): void {
-  if (isSecret(field) || withoutCards(text) !== text) throw new Error(NOT_TYPED);
+  if (isSecret(field) || withoutSecrets(text) !== text) throw new Error(NOT_TYPED);
   if (field.matches(':disabled, :read-only:not([contenteditable], [type=range], [type=color])') && !field.isContentEditable) {
     throw new Error('Nothing can be typed here. A press on it may open something to choose from.');
   }

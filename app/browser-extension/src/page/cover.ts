@@ -1,7 +1,7 @@
-/** Takes out of a picture what isn't for the agent: what stands in secret fields, card numbers, and frames that aren't open to it. */
+/** Takes out of a picture what isn't for the agent: what stands in secret fields, keys, card numbers, and frames that aren't open to it. */
 import { childrenOf, isSeen, shownText } from './elements';
 import { hideMark, showMark } from './mark';
-import { isSecret, showsKeptCard, withoutCards } from './private';
+import { isSecret, showsKeptCard, withoutSecrets } from './private';
 
 const FRAMES = 'iframe, frame, object, embed, fencedframe';
 
@@ -15,20 +15,20 @@ export const hasSecrets = (): boolean =>
   showsKeptCard(shownText(document.documentElement)) ||
   allIn(document.documentElement).some((element) => isSecret(element) || (self !== top && element.matches('input:not([type=hidden])')));
 
-const holdsCard = (element: Element) =>
-  (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) && withoutCards(element.value) !== element.value;
+const holdsSecret = (element: Element) =>
+  (element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) && withoutSecrets(element.value) !== element.value;
 
 /** Their texts can't be dotted out. */
 const WHOLE = 'select, svg';
 
-/** The innermost elements in which a card's number stands: it may be written in pieces, and these side by side. */
-function withCard(element: Element): Element[] {
+/** The innermost elements in which a key or a card's number stands: that may be written in pieces, and these side by side. */
+function withSecret(element: Element): Element[] {
   if (!isSeen(element) && !element.querySelector('*')) return [];
   // biome-ignore lint/performance/useDomNodeTextContent: the gaps between elements count.
   const text = ((element as HTMLElement).innerText ?? element.textContent ?? '').replace(/\n/g, ' ');
-  if (withoutCards(text) === text) return [];
+  if (withoutSecrets(text) === text) return [];
   if (element.matches(WHOLE)) return [element];
-  const inner = [...childrenOf(element)].flatMap((child) => (child instanceof Element ? withCard(child) : []));
+  const inner = [...childrenOf(element)].flatMap((child) => (child instanceof Element ? withSecret(child) : []));
   return inner.length > 0 ? inner : [element];
 }
 
@@ -75,12 +75,12 @@ export function cover(key: string): void {
   current = key;
   hideMark();
   const elements = allIn(document.documentElement);
-  const secrets = elements.filter((element) => isSecret(element) || holdsCard(element));
+  const secrets = elements.filter((element) => isSecret(element) || holdsSecret(element));
   const frames = elements.filter((element) => element.matches(FRAMES) && !isCovered(element));
   let isLate = [...frames.map((frame) => hide(frame, 'visibility', 'hidden')), ...secrets.map(dotOut)].includes(true);
   // What is dotted out no longer reads as a number, and others beside it come to light.
   while (
-    withCard(document.body ?? document.documentElement)
+    withSecret(document.body ?? document.documentElement)
       .map(dotOut)
       .includes(true)
   )

@@ -1,5 +1,5 @@
 /** The numbers by which the agent names a page's elements, and the words that people know them by. */
-import { withoutCards } from './private';
+import { withoutSecrets } from './private';
 
 const numbers = new WeakMap<Element, number>();
 const elements = new Map<number, WeakRef<Element>>();
@@ -21,7 +21,7 @@ export function elementOf(ref: string): HTMLElement {
 }
 
 export const tidy = (text: string | null | undefined, most = 200): string => {
-  const plain = withoutCards((text ?? '').replace(/\s+/g, ' ').trim());
+  const plain = withoutSecrets((text ?? '').replace(/\s+/g, ' ').trim());
   return plain.length > most ? `${plain.slice(0, most - 1)}…` : plain;
 };
 

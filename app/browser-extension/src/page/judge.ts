@@ -3,7 +3,17 @@ import { actsWhenOpened } from '../addresses';
 import { closesOnly, defaultButton, isAboveTable, isBesidePage, isCounted, isCounter, isSubmit, listOf, ROWS, TABLES, waitsForButton } from './around';
 import { isSeen, nameOf, parentOf, seenName, shownText } from './elements';
 import { isSecret, showsKeptCard } from './private';
-import { isCross, linkSoundsFinal, soundsFinal, soundsHarmless, soundsLikeClosing, soundsLikeFinding, soundsLikeSaving, soundsOnward } from './words';
+import {
+  isCross,
+  linkSoundsFinal,
+  soundsFinal,
+  soundsHarmless,
+  soundsLikeBuying,
+  soundsLikeClosing,
+  soundsLikeFinding,
+  soundsLikeSaving,
+  soundsOnward,
+} from './words';
 
 /** A yes to it tells of no other. */
 export const NAMELESS = 'a button without a name';
@@ -145,6 +155,9 @@ function judgeChoice(choice: Element, name: string, all: string): Judgement {
   return { name, asks: finds ? 'never' : 'once' };
 }
 
+/** On buttons beside a place to search in, also mere signs. */
+const GO = /^(?:go|ok|los|\P{L}+)$/iu;
+
 /** Unasked, a form says nothing of anybody, and either searches by its name or only opens the address that it makes. */
 function judgeForm(form: HTMLFormElement, button: HTMLButtonElement | HTMLInputElement | undefined, name: string, said: string): Judgement {
   const method = button?.getAttribute('formmethod') ?? form.getAttribute('method') ?? 'get';
@@ -154,7 +167,10 @@ function judgeForm(form: HTMLFormElement, button: HTMLButtonElement | HTMLInputE
   const address = URL.canParse(action, document.baseURI) ? new URL(action, document.baseURI) : undefined;
   const reads = method.toLowerCase() === 'get' && fields.length > 0 && !fields.some(tellsOfSomebody) && !soundsFinal(said);
   if (!reads || !address || !/^https?:$/.test(address.protocol) || actsWhenOpened(address.href)) return { name, asks: 'always' };
-  if (fields.some(isSearchField) || (soundsLikeFinding(name) && soundsHarmless(name))) return { name, asks: 'never' };
+  // People are found in the same way by whoever adds or invites them: there the button tells.
+  const mayFind = !button || form.matches(SEARCH) || name === NAMELESS || GO.test(name) || soundsLikeFinding(name) || soundsHarmless(name);
+  if (mayFind && fields.some(isSearchField)) return { name, asks: 'never' };
+  if (soundsLikeFinding(name) && soundsHarmless(name)) return { name, asks: 'never' };
   // A form that leads nowhere is the page's own to deal with.
   if (action === '') return { name, asks: 'always' };
   address.search = new URLSearchParams([...new FormData(form, button)].map(([key, value]) => [key, String(value)])).toString();
@@ -179,7 +195,7 @@ export function judgePress(element: Element, option = ''): Judgement {
     }
     const hasFile = native.hasAttribute('download') && /^(?:blob|data):/.test(native.href);
     const place = document.getElementById(native.getAttribute('href')!.slice(1));
-    if ((hasFile || place) && !soundsFinal(all)) return { name, asks: 'never' };
+    if ((hasFile || place) && !soundsFinal(all) && !soundsLikeBuying(all)) return { name, asks: 'never' };
   }
   if (native && isSubmit(native) && native.form) return judgeForm(native.form, native, name, all);
   if (target.matches(`select, ${TICKS}, ${OPTIONS}`)) return judgeChoice(target, name, all);

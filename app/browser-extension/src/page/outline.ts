@@ -1,7 +1,7 @@
 /** Writes a page down as a person would read it aloud: its text line by line, and what can be used on it with a number. */
 import { childrenOf, isSeen, nameOf, numberOf, shownText, tidy } from './elements';
 import { MARK } from './mark';
-import { isSecret, withoutCards } from './private';
+import { isSecret, withoutSecrets } from './private';
 import { REF } from './sign';
 
 const SKIPPED = new Set(['SCRIPT', 'STYLE', 'NOSCRIPT', 'TEMPLATE', 'IFRAME', 'FRAME', 'OBJECT', 'HEAD', MARK.toUpperCase()]);
@@ -97,7 +97,7 @@ export function outline(root: Element): string[] {
       .replace(/\s+/g, ' ')
       .replace(/(?:\| )+(?=\|)/g, '')
       .replace(/^[ |]+|[ |]+$/g, '');
-    const text = withoutCards(said.replace(CARD_IN_PIECES, (pieces) => withoutCards(pieces.replaceAll(' |', '')).replace(/^\d.*/, pieces)));
+    const text = withoutSecrets(said.replace(CARD_IN_PIECES, (pieces) => withoutSecrets(pieces.replaceAll(' |', '')).replace(/^\d.*/, pieces)));
     if (inRow > 0) line += ' ';
     else if (/[^\s#|-]/.test(text)) {
       lines.push(text);

@@ -84,8 +84,11 @@ function isCardNumber(digits: string): boolean {
 const DIGIT = '0-9０-９٠-٩۰-۹';
 const NUMBER = new RegExp(`(?<![${DIGIT}.])[${DIGIT}](?:[\\p{Zs}\\p{Pd}·]?[${DIGIT}]){12,18}(?![${DIGIT}.]*[${DIGIT}])`, 'gu');
 
-export const withoutCards = (text: string): string =>
-  text.replace(NUMBER, (number) => {
+/** Keys that tell by their beginning what they are, as sites show them when they were made. */
+const KEY = /(?<![A-Za-z0-9_-])(?:[sr]k[-_](?:live|test|proj|ant)[-_]|sk-|gh[pousr]_|github_pat_|glpat-|xox[abpr]-|AKIA)(?=[A-Za-z_-]*\d)[A-Za-z0-9_-]{16,}/g;
+
+export const withoutSecrets = (text: string): string =>
+  text.replace(KEY, '••••').replace(NUMBER, (number) => {
     const digits = [...number.replace(/[\p{Zs}\p{Pd}·]/gu, '')].map((digit) => digit.charCodeAt(0) % 16).join('');
     return isCardNumber(digits) ? `•••• ${digits.slice(-4)}` : number;
   });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { actsWhenOpened } from '../addresses';
-import { withoutCards } from './private';
+import { withoutSecrets } from './private';
 import { linkSoundsFinal, soundsFinal, soundsHarmless } from './words';
 
 test.each([
@@ -35,6 +35,8 @@ test.each([
   ['×', false],
   ['›', true],
   ['Load more products', true],
+  ['Weitere Bewertungen laden', true],
+  ['Показать ещё 20 ответов', true],
   ['もっと読み込む', true],
   ['次へ', true],
   ['View details', true],
@@ -59,6 +61,7 @@ test.each([
   ['/loeschen?id=3', true],
   ['/l%C3%B6schen/3', true],
   ['/supprimer/3', true],
+  ['/virement/9/valider', true],
   ['/4/up', true],
   ['/cart/add/12', true],
   ['/friends?add=55', true],
@@ -83,8 +86,13 @@ test('an order to delete is told from a headline about it', () => {
   expect(['Delete this post', 'Löschen', 'How do I delete my old photos from the cloud?'].map(linkSoundsFinal)).toEqual([true, true, false]);
 });
 
-test('card numbers are cut out of what the agent reads, other long numbers are not', () => {
-  expect(withoutCards('Card 4111 1111 1111 1111, order 1234567890123, tel. +49 170 1234567')).toBe('Card •••• 1111, order 1234567890123, tel. +49 170 1234567');
-  expect(withoutCards('5555-5555-5555-4444.')).toBe('•••• 4444.');
-  expect(withoutCards('٥٥٥٥ ٥٥٥٥ ٥٥٥٥ ٤٤٤٤, ５５５５\u00a05555\u20095555\u00a04444, １２')).toBe('•••• 4444, •••• 4444, １２');
+test('card numbers and keys are cut out of what the agent reads, other long numbers and names are not', () => {
+  expect(withoutSecrets('Card 4111 1111 1111 1111, order 1234567890123, tel. +49 170 1234567')).toBe(
+    'Card •••• 1111, order 1234567890123, tel. +49 170 1234567',
+  );
+  expect(withoutSecrets('Token: ghp_a1B2c3D4e5F6g7H8i9J0, task-sk-2026-report, sk-learn-for-beginners')).toBe(
+    'Token: ••••, task-sk-2026-report, sk-learn-for-beginners',
+  );
+  expect(withoutSecrets('5555-5555-5555-4444.')).toBe('•••• 4444.');
+  expect(withoutSecrets('٥٥٥٥ ٥٥٥٥ ٥٥٥٥ ٤٤٤٤, ５５５５\u00a05555\u20095555\u00a04444, １２')).toBe('•••• 4444, •••• 4444, １２');
 });

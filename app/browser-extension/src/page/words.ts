@@ -35,11 +35,11 @@ const HARMLESS_WORDS = [
   'suivant|précédent|retour|plus|détails|rechercher|chercher|filtrer|filtres|appliquer les filtres|effacer les filtres|trier|trier par|télécharger|exporter',
   'siguiente|anterior|volver|atrás|más|detalles|buscar|filtrar|filtros|aplicar filtros|borrar filtros|ordenar|ordenar por|descargar|exportar',
   'próximo|próxima|voltar|mais|detalhes|pesquisar|aplicar filtros|limpar filtros|baixar',
-  'weiter|zurück|nächste|vorherige|mehr|weiterlesen|details|suchen|suche|filtern|filter anwenden|filter zurücksetzen|sortieren|sortieren nach|herunterladen|exportieren',
+  'weiter|zurück|nächste|vorherige|mehr|weiterlesen|aufklappen|zuklappen|details|suchen|suche|filtern|filter anwenden|filter zurücksetzen|sortieren|sortieren nach|herunterladen|exportieren',
   'avanti|indietro|successivo|successiva|precedente|altro|dettagli|cerca|filtra|filtri|applica filtri|ordina per|scarica|esporta',
   'dalej|wstecz|następna|poprzednia|następne|poprzednie|więcej|szczegóły|szukaj|filtruj|filtry|zastosuj filtry|sortuj|pobierz|eksportuj',
   'sonraki|önceki|geri|ileri|devamını oku|ayrıntılar|ara|filtrele|filtreler|filtreleri uygula|sırala|indir|dışa aktar',
-  'далее|вперёд|вперед|назад|следующая|предыдущая|следующий месяц|предыдущий месяц|ещё|еще|читать далее|подробнее|поиск|найти|искать|фильтр|фильтры|применить фильтры|сбросить фильтры|сортировать|сортировка|скачать|экспорт',
+  'далее|вперёд|вперед|назад|следующая|предыдущая|следующий месяц|предыдущий месяц|ещё|еще|читать далее|читать дальше|развернуть|свернуть|подробнее|поиск|найти|искать|фильтр|фильтры|применить фильтры|сбросить фильтры|сортировать|сортировка|скачать|экспорт',
   'التالي|السابق|رجوع|المزيد|التفاصيل|بحث|تصفية|تطبيق الفلاتر|ترتيب|ترتيب حسب|تنزيل|تصدير',
   'अगला|पिछला|वापस|और|विवरण|खोजें|फ़िल्टर|फ़िल्टर लागू करें|क्रमबद्ध करें|डाउनलोड करें',
   '次へ|前へ|戻る|次|前|もっと見る|さらに表示|すべて表示|続きを読む|詳細|詳細を見る|検索|絞り込み|絞り込む|フィルター|並べ替え|ダウンロード',
@@ -64,18 +64,18 @@ const SHOWING = new Set(
   ].flatMap((words) => words.split(' ')),
 );
 /** With these first it tells for whom. */
-const LINKING = new Set('to the of à la les des de a el los las para alla do na на к إلى पर'.split(' '));
+const LINKING = new Set('to the of à la les des de a el los las para alla do na на к إلى من पर'.split(' '));
 const SHOWN = new Set(
   [
-    'more less all details results reviews photos next previous first last page',
-    'mehr weniger alle ergebnisse bewertungen fotos bilder nächste nächsten vorherige vorherigen letzte letzten erste ersten seite',
-    'plus moins tout tous toutes détails résultats avis suite suivante précédente première dernière',
-    'más menos todo todos todas detalles resultados opiniones siguiente anterior primera última página',
-    'mais tudo detalhes avaliações próxima primeira altro altri altre tutto tutti tutte dettagli risultati recensioni foto successiva precedente prima ultima pagina',
-    'więcej mniej wszystkie szczegóły wyniki opinie zdjęcia następna następnej następną poprzednia poprzedniej poprzednią pierwszej ostatniej strona strony stronę',
-    'daha fazla tümünü ayrıntıları detayları sonuçları yorumları sonraki önceki ilk son sayfa sayfaya',
-    'ещё еще все подробности детали результаты отзывы фото следующая следующую предыдущая предыдущую первую последнюю страница страницу',
-    'المزيد الكل التفاصيل النتائج الصور التالية السابقة الصفحة और सभी विवरण परिणाम अगले पिछले पृष्ठ 더 모두 전체 자세히 상세 결과 후기 다음 이전 마지막 페이지 페이지로',
+    'more less all details results reviews comments replies answers products photos next previous first last page',
+    'mehr weitere weniger alle ergebnisse treffer bewertungen kommentare beiträge produkte fotos bilder nächste nächsten vorherige vorherigen letzte letzten erste ersten seite',
+    'plus moins tout tous toutes détails résultats avis commentaires réponses produits suite suivante précédente première dernière',
+    'más menos todo todos todas detalles resultados opiniones reseñas comentarios respuestas productos siguiente anterior primera última página',
+    'mais tudo detalhes avaliações respostas produtos próxima primeira altro altri altre tutto tutti tutte dettagli risultati recensioni commenti risposte prodotti foto successiva precedente prima ultima pagina',
+    'więcej mniej wszystkie szczegóły wyniki opinie komentarze odpowiedzi produkty zdjęcia następna następnej następną poprzednia poprzedniej poprzednią pierwszej ostatniej strona strony stronę',
+    'daha fazla tümünü ayrıntıları detayları sonuçları yorumları yanıtları ürünleri sonraki önceki ilk son sayfa sayfaya',
+    'ещё еще все подробности детали результаты отзывы отзывов комментарии комментариев ответы ответов товары товаров фото следующая следующую предыдущая предыдущую первую последнюю страница страницу',
+    'المزيد الكل التفاصيل النتائج التعليقات الردود المنتجات الصور التالية السابقة الصفحة और सभी विवरण परिणाम अगले पिछले पृष्ठ 더 모두 전체 자세히 상세 결과 후기 다음 이전 마지막 페이지 페이지로',
   ].flatMap((words) => words.split(' ')),
 );
 
@@ -86,8 +86,9 @@ function soundsLikeShowing(said: string): boolean {
 }
 
 const ONWARD = /^(?:next|suivant|siguiente|próxim[oa]|weiter|avanti|successiv[oa]|dalej|sonraki|ileri|далее|вперёд|вперед|التالي|अगला|次へ?|다음)$/iu;
-/** Turns a page, or takes the next step: it doesn't say which. */
-export const soundsOnward = (name: string): boolean => ONWARD.test(plain(name));
+const STEP = /(?<!\p{L})(?:step|schritt|étape|paso|passo|passaggio|etapa|krok|adım|шаг)(?!\p{L})|خطوة|चरण|ステップ|단계/iu;
+/** Turns a page, or takes the next step: most don't say which. */
+export const soundsOnward = (name: string): boolean => ONWARD.test(plain(name)) || STEP.test(name);
 
 /** To another page, picture, month or the like. */
 const TURNING =

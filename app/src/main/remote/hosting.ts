@@ -4,9 +4,7 @@ import type { BrowserWindow, WebContents } from 'electron';
 import type { Control } from './control';
 import { createWakefulness, type Desktop, type Tell } from './desktop';
 import { type SettingsView, shownName } from './settings';
-import { BAR_PARTITION, isPageOf, type RemoteWindows } from './windows';
-
-const HANG_UP_MS = 150;
+import { BAR_PARTITION, hangUp, isPageOf, type RemoteWindows } from './windows';
 
 export interface HostConnection {
   /** The viewer's id for this connection. */
@@ -58,12 +56,7 @@ export function createHosting({ desktop, windows, control, settings, send, push,
   function end(): void {
     const ended = connection;
     if (!ended) return;
-    const { bar } = ended;
-    if (!bar.isDestroyed()) {
-      // Its page hangs up, so that the viewer knows at once. Whether it does or not, it is gone in a moment.
-      push.signal({ kind: 'bye' }, bar.webContents);
-      setTimeout(() => !bar.isDestroyed() && bar.destroy(), HANG_UP_MS);
-    }
+    hangUp(ended.bar, push.signal);
     letGo(ended);
   }
 

@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import type { SignalMessage } from '@agent-vantle/contract';
 import type { BrowserWindow, WebContents } from 'electron';
-import { isPageOf, type RemoteWindows } from './windows';
+import { hangUp, isPageOf, type RemoteWindows } from './windows';
 
 const LONGEST_NAME = 40;
 
@@ -47,7 +47,7 @@ export function createViewing({ windows, selfName, send, push }: ViewingOptions)
       return viewer !== undefined;
     },
     closeAll(): void {
-      for (const { window } of [...viewers.values()]) if (!window.isDestroyed()) window.destroy();
+      for (const { window } of viewers.values()) hangUp(window, push);
     },
   };
 }

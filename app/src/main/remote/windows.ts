@@ -1,7 +1,7 @@
 /** The two kinds of remote-access windows. Neither ever shows anything but its own page. */
 import { join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { Appearance } from '@agent-vantle/contract';
+import type { Appearance, SignalMessage } from '@agent-vantle/contract';
 import type { BrowserWindow, BrowserWindowConstructorOptions, WebContents, WebFrameMain } from 'electron';
 import { denyNewWindows } from '../window';
 import type { Desktop } from './desktop';
@@ -10,6 +10,7 @@ import type { Desktop } from './desktop';
 export const BAR_PARTITION = 'remote-host';
 const BAR = { width: 420, height: 52 };
 const BAR_GAP = 8;
+const HANG_UP_MS = 150;
 
 export type RemoteWindows = ReturnType<typeof createRemoteWindows>;
 
@@ -119,3 +120,10 @@ export function createRemoteWindows({ desktop, appRoot, appearance }: RemoteWind
 }
 
 export const isPageOf = (window: BrowserWindow, page: WebContents | null): boolean => !window.isDestroyed() && window.webContents === page;
+
+/** Its page hangs up, so that the other computer knows at once, also where the account no longer passes messages on. Whether it does or not, it is gone in a moment. */
+export function hangUp(window: BrowserWindow, push: (message: SignalMessage, page: WebContents) => void): void {
+  if (window.isDestroyed()) return;
+  push({ kind: 'bye', reason: 'Disconnected.' }, window.webContents);
+  setTimeout(() => !window.isDestroyed() && window.destroy(), HANG_UP_MS);
+}

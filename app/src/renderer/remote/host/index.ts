@@ -121,6 +121,8 @@ function takeChannel(channel: RTCDataChannel): void {
   }
   control = channel;
   channel.onmessage = ({ data }) => hear(data);
+  // A viewer that has signed out can say goodbye in no other way.
+  channel.onclose = () => void end(false);
   const greet = () => {
     tellScreens();
     post({ type: 'caps', ...caps });
