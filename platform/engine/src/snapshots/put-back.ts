@@ -2,13 +2,15 @@
  * Carries a plan out so that it can be taken back until it counts: nothing is written over or deleted, files only change
  * their places. What goes waits in a folder of its own, and a note tells every move before the first one is made.
  */
+import { existsSync } from 'node:fs';
 import { chmod, copyFile, link, mkdir, rm, rmdir, writeFile } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { createJournal } from '../store/journal';
 import { slashes } from '../tools/places';
 import { carry, inFolder, likeBefore } from './carry';
 import type { Put } from './compare';
-import { lookAt, statsOf, versionOf } from './look';
+import { createContents } from './contents';
+import { isFile, type Look, lookAt, statsOf, versionOf } from './look';
 import { namesIn, onDisk } from './names';
 import type { Record } from './record';
 import { type Aside, folderOf, freeName } from './settle';
@@ -101,10 +103,20 @@ export async function mend(place: string, counts: (chat: string) => boolean = ()
   const note = noteOf(place);
   const [start, ...acts] = note.read();
   if (start && 'away' in start) {
-    if (!counts(start.chat)) for (const act of acts.toReversed()) if (!('away' in act)) await takeBack(act, start.away);
+    if (counts(start.chat)) await keepGone(place, start.away);
+    else for (const act of acts.toReversed()) if (!('away' in act)) await takeBack(act, start.away);
     await rm(start.away, { recursive: true, force: true });
   }
   note.remove();
+}
+
+/** What went is needed to bring the steps back. */
+async function keepGone(place: string, away: string): Promise<void> {
+  const looks = existsSync(away) ? namesIn(away).map((name) => [join(away, name), lookAt(join(away, name))] as const) : [];
+  const files = looks.filter((entry): entry is readonly [string, Look] => entry[1] !== null && isFile(entry[1]));
+  await createContents(place)
+    .keep(files)
+    .catch(() => undefined); // the undo counts also where the disk is full
 }
 
 const pathsIn = (act: Act) => ('move' in act ? [act.move, act.to] : 'drop' in act ? [act.drop] : 'make' in act ? [act.make] : [act.allow]);

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
@@ -254,7 +255,14 @@ describe('an undo', () => {
     try {
       snapshots = createSnapshots({ dataRoot });
       const made = await step(() => large('film.mov'));
-      await back([(await back([made])).step]);
+      const { step: undone } = await back([made]);
+      const again = await back([undone]);
+      expect(readFileSync(at('film.mov')).subarray(0, 8).toString()).toBe('film.mov');
+      // The engine ends when the chat has noted the undo.
+      const { step: cutOff } = await snapshots.takeBack('a', [again.step]);
+      snapshots = createSnapshots({ dataRoot });
+      snapshots.mend(() => true);
+      expect((await back([cutOff])).lost).toEqual([]);
       expect(readFileSync(at('film.mov')).subarray(0, 8).toString()).toBe('film.mov');
     } finally {
       rmSync(dataRoot, { recursive: true });
@@ -350,9 +358,20 @@ describe('an undo', () => {
     rmSync(join(outside, 'deep'), { recursive: true });
     symlinkSync(outside, at('docs'));
     writeFileSync(join(outside, 'run'), 'private', { mode: 0o600 });
-    expect((await back([done])).lost.sort()).toEqual(['docs/a', 'docs/deep/b', 'docs/run']);
+    expect((await back([done])).lost).toEqual([]);
     expect([readFileSync(join(outside, 'a'), 'utf8'), readlinkSync(at('docs'))]).toEqual(['agent', outside]);
+    expect(['a', 'deep/b', 'run'].map((file) => text(`docs (before undo)/${file}`))).toEqual(['old', 'old', 'old']);
     if (isPosix) expect(lstatSync(join(outside, 'run')).mode & 0o777).toBe(0o600);
+  });
+
+  withLinks('gives a file its own rights back where somebody put a link in its place', async () => {
+    put('a', 'old');
+    const { mode } = lstatSync(at('a'));
+    const done = await step(() => put('a', 'agent'));
+    drop('a');
+    symlinkSync(base, at('a'));
+    await back([done]);
+    expect([text('a'), lstatSync(at('a')).mode]).toEqual(['old', mode]);
   });
 
   it('that fails at any point leaves everything as it was', async () => {
@@ -513,6 +532,18 @@ describe('a record', () => {
     // Whose work it is nobody knows.
     expect((await back([{ ...begun, to }])).asides).toHaveLength(1);
     expect([text('a.txt'), text('a (before undo).txt')]).toEqual(['old', 'half']);
+  });
+
+  it('with a damaged copy still takes the rest back', async () => {
+    for (const file of ['a', 'b']) put(file, file);
+    const done = await step(() => ['a', 'b'].map((file) => rmSync(at(file))));
+    await copied(done);
+    const data = join(base, 'data', 'undo');
+    const place = join(data, readdirSync(data)[0]!);
+    rmSync(join(place, 'links'), { recursive: true });
+    truncateSync(join(place, 'copies', createHash('sha256').update('a').digest('hex')), 0);
+    snapshots = createSnapshots({ dataRoot: join(base, 'data') });
+    expect([(await back([done])).lost, text('b')]).toEqual([['a'], 'b']);
   });
 
   it('of a project with too many files is left to the chat’s own folder, where at least what the agent names returns', async () => {
