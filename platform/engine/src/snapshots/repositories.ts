@@ -4,8 +4,8 @@
  */
 import { readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
-import { slashes } from '../tools/places';
-import { identityOf, type Look, versionOf } from './look';
+import { isWithin, slashes } from '../tools/places';
+import { identityOf, type Look, statsOf, versionOf } from './look';
 import { type OwnChange, ownerOf, type Span } from './own-changes';
 import { type Batch, gitOf, isInGit, type Record } from './record';
 import { type Aside, freeName } from './settle';
@@ -21,6 +21,10 @@ const STATE = /(?:^|\/)(?:HEAD|index|packed-refs|config|config\.worktree|refs\/.
 const IN_OBJECTS = /\/objects\//;
 /** Those of a submodule lie deeper. */
 const OBJECTS = /^(?:(modules\/.+)\/)?objects(?:\/|$)/;
+/** What git notes while a merge or rebase is under way; commits that came since have ended it. */
+const UNDERWAY = /^(?:[A-Z]+_[A-Z_]+$|rebase-|sequencer)/;
+const TREE = /^worktrees\/[^/]+\/gitdir$/;
+const STASH = /^(?:logs\/)?refs\/stash$/;
 /** The messages of steps that change no history. */
 const IS_SWITCH = /^(?:checkout|reset|clone|rebase (?:-i )?\((?:start|abort|finish)\)): |^$/;
 
@@ -54,13 +58,29 @@ function homeOf(root: string, folder: string): string {
   return place ? slashes(relative(root, resolve(root, dirname(folder), place))) : folder;
 }
 
+/** The repository that a file lies in. Bare ones have any name: what is in them tells. */
+function createFolderOf(now: ReadonlyMap<string, Look>, changes: readonly OwnChange[]): (file: string) => string | null {
+  const known = new Set([...now.keys(), ...changes.map(({ file }) => file)]);
+  const bare = [...known].flatMap((file) => {
+    const folder = file.endsWith('/objects') && !isInGit(file) ? dirname(file) : '';
+    return folder && known.has(`${folder}/HEAD`) && known.has(`${folder}/refs`) ? folder : [];
+  });
+  return (file) => (isInGit(`${file}/`) ? gitOf(`${file}/`) : (bare.find((folder) => `${file}/`.startsWith(`${folder}/`)) ?? null));
+}
+
 /** When somebody else worked with these repositories since the first of the steps. */
-function tellUsed(found: readonly Repository[], batches: readonly Batch[], chat: string, spans: readonly Span[]): void {
+function tellUsed(
+  found: readonly Repository[],
+  folderOf: (file: string) => string | null,
+  batches: readonly Batch[],
+  chat: string,
+  spans: readonly Span[],
+): void {
   const first = Math.min(...spans.map(({ from }) => from));
   for (const { id, by, changes } of batches) {
     if (id <= first) continue;
     for (const [file] of changes) {
-      const name = isInGit(file) ? file.slice(gitOf(file).length + 1) : '';
+      const name = file.slice((folderOf(file) ?? file).length + 1);
       if (!(WORK.test(name) || SET_UP.test(name))) continue;
       const unused = found.filter(({ home, uses }) => uses.at(-1) !== id && file.startsWith(`${home}/`));
       if (!unused.length) continue;
@@ -91,20 +111,21 @@ const nothing: Choice = () => null;
 export function keepHistory(record: Record, chat: string, spans: readonly Span[], all: readonly OwnChange[], picture: Picture): Repositories {
   const { root, now, batches, contents } = record;
   const result: Repositories = { changes: [], history: [], stayed: [], asides: [] };
-  const folderOf = ({ file }: OwnChange) => (isInGit(`${file}/`) ? gitOf(`${file}/`) : null);
+  const folderOf = createFolderOf(now, all);
+  const keepsHistory = (folder: string) => result.history.push(isInGit(`${folder}/`) ? dirname(folder) : folder);
   const found = new Map<string, Repository>();
   for (const change of all) {
-    const folder = folderOf(change);
+    const folder = folderOf(change.file);
     if (folder === null) continue;
     const repository = found.get(folder) ?? { folder, home: homeOf(root, folder), changes: [], uses: [] };
     repository.changes.push(change);
     found.set(folder, repository);
   }
-  if (found.size) tellUsed([...found.values()], batches, chat, spans);
+  if (found.size) tellUsed([...found.values()], folderOf, batches, chat, spans);
 
   const choices = new Map([...found].map(([folder, repository]) => [folder, choose(repository)]));
   for (const change of all) {
-    const folder = folderOf(change);
+    const folder = folderOf(change.file);
     const changed = folder === null ? change : choices.get(folder)!(change);
     if (changed) result.changes.push(changed);
   }
@@ -153,14 +174,16 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
     const hasTrees = () => !last.isNamed && !isMoved && [...now.keys()].some((file) => file.startsWith(`${folder}/worktrees/`));
     const stays = is !== undefined && (isUsed || (isMoved && hasCommitted(record, changes, all)) || hasTrees());
     if (!stays) for (const file of now.keys()) if (file === folder || file.startsWith(`${folder}/`)) picture.delete(file);
-    const wasUsed = removal !== undefined && uses.some((id) => id <= removal.step.to);
+    const isFetched = itself.some((change) => change.isFetched);
+    const wasUsed = removal !== undefined && (isFetched || uses.some((id) => id <= removal.step.to));
     if (!removal || !(itself[0]!.before || wasUsed)) {
-      if (stays) result.history.push(dirname(folder));
+      if (stays) keepsHistory(folder);
       return nothing;
     }
     // What was committed before it was deleted returns, too.
     const former = changes.filter(({ step }) => step.to <= removal.step.to);
     const wanted = wasUsed || hasCommitted(record, former, all) ? former.filter(({ step }) => step === removal.step) : changes;
+    if (!stays && isFetched) result.stayed.push(folder);
     if (!stays) return returning(folder, wanted);
     const name = freeName(folder, (file) => now.has(file));
     result.asides.push({ file: folder, name });
@@ -181,22 +204,46 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
     return Boolean(branch && isOnBranch && index && contents.isHeld(index)) && !changes.some(({ file }) => file === `${folder}/${branch}`);
   }
 
+  /** Branches that the steps deleted and that had no file of their own return as one. */
+  function returnPacked(folder: string, changes: readonly OwnChange[], packed: string): void {
+    const refsIn = (text: string) => new Map([...text.matchAll(/^([0-9a-f]+) (.+)$/gm)].map(([, id, name]) => [name!, id!]));
+    const present = refsIn(packed);
+    for (const { file, before, after } of changes) {
+      const [was, is] = [before, after].map((look) => look && contents.bytes(look)?.toString('latin1'));
+      if (file !== `${folder}/packed-refs` || !before || !was || typeof is !== 'string') continue;
+      const left = refsIn(is);
+      for (const [name, id] of refsIn(was)) {
+        const isThere = left.has(name) || present.has(name) || now.has(`${folder}/${name}`);
+        if (!isThere) picture.set(`${folder}/${name}`, { ...before, text: `${id}\n` });
+      }
+    }
+  }
+
   /** One that was there before and still is. */
   function ofSame(repository: Repository): Choice {
     const { folder, changes, uses } = repository;
     const lasts = new Map(changes.map(({ file, after }) => [file, after]));
     const wasDeleted = (change: OwnChange) => change.before !== null && !now.has(change.file) && !lasts.get(change.file) && canReturn(change);
-    const nameOf = ({ file }: OwnChange) => file.slice(folder.length + 1);
+    const nameOf = ({ file }: { file: string }) => file.slice(folder.length + 1);
     const hasWorked = changes.some((change) => WORK.test(nameOf(change)));
-    if (hasWorked && (uses.length > 0 || hasCommitted(record, changes, all))) {
-      result.history.push(dirname(folder));
+    // What lies outside the folder doesn't go back, and a worktree is of no use without its repository.
+    const hasTreeOutside = changes.some(({ file, before }) => {
+      const tree = !before && TREE.test(nameOf({ file })) && textIn(join(root, file)).trim();
+      return tree && !isWithin(tree, root) && statsOf(tree) !== null;
+    });
+    if (hasWorked && (uses.length > 0 || hasTreeOutside || hasCommitted(record, changes, all))) {
+      keepsHistory(folder);
       const packed = textIn(join(root, folder, 'packed-refs'));
       // Commits on another branch stay there, while the folder returns to the branch that it was on.
       const hasSwitched = !uses.length && canSwitchBack(folder, changes);
       if (hasSwitched) for (const name of ['HEAD', 'index']) picture.delete(`${folder}/${name}`);
       const former = returning(folder, changes);
+      returnPacked(folder, changes, packed);
       return (change) => {
         const name = nameOf(change);
+        const [last, is] = [lasts.get(change.file), now.get(change.file)];
+        if (UNDERWAY.test(name)) return null;
+        if (STASH.test(name) && change.before && last && is && versionOf(last) === versionOf(is)) return change;
         if (hasSwitched && (name === 'HEAD' || name === 'index')) return former(change);
         if (SET_UP.test(name)) return change;
         const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);

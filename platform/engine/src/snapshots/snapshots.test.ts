@@ -465,6 +465,60 @@ describe('an undo', () => {
 });
 
 it(
+  'an undo loses no commit, branch or stash, wherever its repository lies',
+  async () => {
+    const git = (...args: string[]) =>
+      execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: folder, encoding: 'utf8', stdio: 'pipe' });
+    const commit = (repository: string, name: string) => git('-C', repository, 'commit', '-q', '--allow-empty', '-m', name);
+    const logOf = (repository: string, branch = 'main') => git('-C', repository, 'log', branch, '--format=%s').trim().split('\n');
+    const work = join(base, 'work');
+    git('init', '-q', '-b', 'main', work);
+    put('../work/a.txt', 'a\n');
+    git('-C', work, 'add', '.');
+    commit(work, 'first');
+
+    // One without files, as servers have them.
+    git('clone', '-q', '--bare', work, 'server');
+    const push = (name: string) => [commit(work, name), git('-C', work, 'push', '-q', at('server'), 'main')];
+    const pushed = await step(() => push('agent'));
+    push('person');
+    expect((await back([pushed])).history).toEqual(['server']);
+    expect([logOf('server'), git('-C', 'server', 'fsck', '--no-dangling')]).toEqual([['person', 'agent', 'first'], '']);
+
+    // The only one there is.
+    git('clone', '-q', work, join(base, 'mine'));
+    await age();
+    const fetched = await step(() => renameSync(join(base, 'mine'), at('mine')));
+    const renamed = await step(() => renameSync(at('mine'), at('ours')));
+    expect((await back([fetched, renamed])).stayed).toContain('mine/.git');
+    expect([logOf('mine'), git('-C', 'mine', 'status', '--short')]).toEqual([['person', 'agent', 'first'], '']);
+
+    // Somebody goes on in the same one.
+    const inMine = (...args: string[]) => git('-C', 'mine', ...args);
+    inMine('branch', 'idea');
+    inMine('pack-refs', '--all');
+    for (const words of ['one', 'two']) [put('mine/a.txt', words), inMine('stash')];
+    const removed = await step(() => [inMine('branch', '-D', 'idea'), inMine('stash', 'drop')]);
+    commit('mine', 'later');
+    await back([removed]);
+    expect([logOf('mine', 'idea')[0], logOf('mine')[0], inMine('show', 'stash:a.txt')]).toEqual(['person', 'later', 'two']);
+
+    // What is outside needs it.
+    const tree = await step(() => inMine('worktree', 'add', '-q', join(base, 'tree')));
+    await back([tree]);
+    expect(git('-C', join(base, 'tree'), 'status', '--short')).toBe('');
+
+    // A merge that was committed isn't under way any more.
+    inMine('checkout', '-q', 'idea');
+    commit('mine', 'aside');
+    inMine('merge', '-q', '--no-commit', '--no-ff', 'main');
+    await back([await step(() => commit('mine', 'merged'))]);
+    expect([logOf('mine', 'idea')[0], existsSync(at('mine/.git/MERGE_HEAD'))]).toEqual(['merged', false]);
+  },
+  GIT_HEAVY.timeout,
+);
+
+it(
   'an undo settles what git had begun, and leaves repositories to the person who went on with them',
   async () => {
     const git = (...args: string[]) =>
