@@ -20,7 +20,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { GIT_HEAVY, isPosix, onPosix, withLinks } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Leave, Snapshots, Step, StepOptions } from '../tool';
@@ -42,6 +42,14 @@ vi.mock('./carry', async (load) => {
     },
   };
 });
+
+/** Whether the disk takes "Report" and "report" for the same, as most do outside Linux. */
+const foldsNames = (() => {
+  const made = mkdtempSync(join(tmpdir(), 'av-case-'));
+  const isFound = existsSync(join(tmpdir(), basename(made).toUpperCase()));
+  rmSync(made, { recursive: true });
+  return isFound;
+})();
 
 let base: string;
 let folder: string;
@@ -196,6 +204,20 @@ describe('an undo', () => {
     const second = await step(() => [put('all.md', text('report.md')), drop('report.md')]);
     await back([first, second]);
     expect([readdirSync(folder), text('report.md')]).toEqual([['report.md'], lines({ 7: 'person' })]);
+  });
+
+  it.runIf(foldsNames)('gives names back their capitals, whoever went on with the files', async () => {
+    for (const file of ['Docs/a', 'Docs/b', 'Plan', 'Notes']) put(file, file);
+    const rename = (from: string, to: string) => [move(from, 'between'), move('between', to)];
+    const steps = [await step(() => [rename('Docs', 'docs'), rename('Plan', 'plan'), rename('Notes', 'notes')])];
+    appendFileSync(at('notes'), ' person');
+    steps.push(await step(() => rename('notes', 'NOTES')));
+    const later = readdirSync(folder).sort();
+    const { step: undone } = await back(steps);
+    expect(readdirSync(folder).sort()).toEqual(['Docs', 'Notes', 'Plan', 'notes (before undo)']);
+    expect(['Docs/b', 'Notes', 'notes (before undo)'].map(text)).toEqual(['Docs/b', 'Notes', 'Notes person']);
+    await back([undone]);
+    expect(readdirSync(folder).sort()).toEqual(later);
   });
 
   it('follows files that took each other’s place step by step', async () => {
@@ -629,10 +651,11 @@ describe('a record', () => {
 });
 
 it.each([
-  ['win32', false],
-  ['linux', true],
-])('on %s a file with the birth of the one that it replaced was fetched: %s', async (platform, isFetched) => {
-  const look = (inode: number, time: number): Look => ({ mode: 0o100644, size: 1, time, born: 1, changed: time, inode });
+  ['win32', 1, false],
+  ['linux', 1, true],
+  ['linux', 0, false], // as network disks tell it
+])('on %s a file that looks born at %i like the one that it replaced was fetched: %s', async (platform, born, isFetched) => {
+  const look = (inode: number, time: number): Look => ({ mode: 0o100644, size: 1, time, born, changed: time, inode });
   const by = [{ chat: 'a', since: 1000, home: '' }];
   const batches: Batch[] = [{ id: 2, by, changes: [['a', look(1, 1), look(2, 2000)]] }];
   vi.spyOn(process, 'platform', 'get').mockReturnValue(platform as NodeJS.Platform);
