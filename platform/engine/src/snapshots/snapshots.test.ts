@@ -603,8 +603,13 @@ describe('a record', () => {
     put('a.txt', 'old');
     const begun = await snapshots.begin([folder], { chat: 'a', home: folder });
     put('a.txt', 'half');
+    const records = join(base, 'data', 'undo');
+    const note = join(records, readdirSync(records)[0]!, 'folder');
+    utimesSync(note, 1e9, 1e9);
     snapshots = createSnapshots({ dataRoot: join(base, 'data') });
     const { to } = await snapshots.settle({ ...begun, since: Date.now() }, { chat: 'a', home: folder });
+    // Were it written again, the end of the engine could leave the record without its folder.
+    expect(lstatSync(note).mtimeMs).toBe(1e12);
     // Whose work it is nobody knows.
     expect((await back([{ ...begun, to }])).asides).toHaveLength(1);
     expect([text('a.txt'), text('a (before undo).txt')]).toEqual(['old', 'half']);
