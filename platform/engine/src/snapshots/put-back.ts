@@ -68,11 +68,11 @@ export function actsOf({ takes, puts, madeFolders, goneFolders, rights }: Plan, 
   for (const { file } of puts) if (!isFree(file)) makeRoom(file);
   for (const { folder, mode } of folders) acts.push({ make: at(folder), mode });
 
-  let folds: boolean | undefined;
+  const names = [...folders.map(({ folder }) => folder), ...puts.map(({ file }) => file)];
+  const isFolding = new Set(names.map(folded)).size < names.length && foldsNames(root, now);
   const placed = new Set(folders.map(({ folder }) => folded(folder)));
   for (const [index, { file, look, from }] of puts.entries()) {
-    const isTaken = placed.has(folded(file)) && (folds ??= foldsNames(root, now));
-    const to = isTaken ? setAside(file) : at(file);
+    const to = isFolding && placed.has(folded(file)) ? setAside(file) : at(file);
     placed.add(folded(file));
     acts.push({ move: from ? outOf.get(from)! : join(away, `in-${index}`), to, size: look.size, time: look.time, inode: look.inode });
   }
