@@ -51,7 +51,9 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     await ready;
     const place = join(base, createHash('sha256').update(root).digest('hex').slice(0, 32));
     await mkdir(place, { recursive: true, mode: 0o700 });
-    await writeFile(join(place, 'folder'), root);
+    // Written once: a full disk or a power cut would leave it empty, and the record nobody's.
+    const note = join(place, 'folder');
+    if ((await readFile(note, 'utf8').catch(() => '')) !== root) await writeFile(note, root);
     const data = await realpath(dataRoot);
     return createRecord({ root, place, own: new Set([data === root ? join(data, 'undo') : data, join(root, AWAY)]), most, workers, log });
   }

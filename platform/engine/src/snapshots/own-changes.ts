@@ -84,7 +84,9 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
         inside.places.add(file);
       }
       const since = Math.min(...own.map((step) => step.since)) - TICK;
-      if (isNew && after && !isNamed && (after.born < since || (!isFolder(after) && after.time < since))) older.push({ change, since, span });
+      // Network disks often keep no time of birth.
+      const isOld = (look: Look) => (look.born > 0 && look.born < since) || (!isFolder(look) && look.time < since);
+      if (isNew && after && !isNamed && isOld(after)) older.push({ change, since, span });
     }
   }
   if (!older.length) return found;

@@ -14,7 +14,7 @@ export interface Aside {
 
 export interface Settled {
   asides: Aside[];
-  /** Nobody has their content any more, or a link stands in their way. */
+  /** Nobody has their content any more. */
   lost: string[];
   /** Made by the steps, perhaps: somebody went on with them, or they are older. */
   stayed: string[];
@@ -97,7 +97,17 @@ export function settle({ root, now, contents }: Record, picture: Picture, kept: 
     }
   }
 
-  for (const [file, item] of [...picture]) {
+  const besides = new Map<string, string>();
+  const setBeside = (link: string, file: string, item: Item) => {
+    const beside = besides.get(link) ?? freeName(link, isTaken);
+    besides.set(link, beside);
+    const name = beside + file.slice(link.length);
+    for (let folder = folderOf(name); folder.length >= beside.length; folder = folderOf(folder)) picture.set(folder, NEW_FOLDER);
+    picture.set(name, item);
+    settled.asides.push({ file, name });
+  };
+  // Folders before what is in them.
+  for (const [file, item] of [...picture].sort(([a], [b]) => a.length - b.length)) {
     const added: string[] = [];
     for (let folder = folderOf(file); file !== '' && picture.get(file) === item; folder = folderOf(folder)) {
       const there = picture.get(folder);
@@ -105,9 +115,8 @@ export function settle({ root, now, contents }: Record, picture: Picture, kept: 
       const present = now.get(folder) ?? lookAt(at(folder));
       if (present && isLink(present) && there === now.get(folder)) {
         // Never through a link: what lies behind it is none of this folder's.
-        if (isFolder(item)) picture.delete(file);
-        else giveUp(file, item);
-        for (const each of added) picture.delete(each);
+        for (const each of [file, ...added]) picture.delete(each);
+        if (!isFolder(item)) setBeside(folder, file, item);
         break;
       }
       if (there) setAside(folder, there);

@@ -4,7 +4,7 @@
  */
 import { diff3Merge } from 'node-diff3';
 import type { Contents } from './contents';
-import { isFile, isFolder, type Look, rights } from './look';
+import { isFile, isFolder, isLink, type Look, rights } from './look';
 import type { OwnChange } from './own-changes';
 
 /** What a place holds; `text`: instead of what the file held when it looked so. */
@@ -42,7 +42,7 @@ function merged(contents: Contents, { before, after }: OwnChange, is: Item): str
 
 /** Rights that somebody changed since stay. */
 function withRights(item: Item, { after }: OwnChange, is: Item | undefined): Item {
-  const isLeft = !is || !after || isFolder(is) !== isFolder(item) || rights(is) === rights(after);
+  const isLeft = !is || !after || isFolder(is) !== isFolder(item) || isLink(is) !== isLink(item) || rights(is) === rights(after);
   return isLeft ? item : { ...item, mode: item.mode - rights(item) + rights(is) };
 }
 
