@@ -139,6 +139,9 @@ export interface BegunStep {
   from: number;
   /** Not all that it can reach is recorded. */
   isPart: boolean;
+  /** None of it is at work until `work`: what changes meanwhile is others' doing. Gives its end so far. */
+  rest(): Promise<number>;
+  work(): Promise<void>;
   /** Some of what it did, by these whole paths. */
   wrote(paths: readonly string[]): Promise<void>;
   /** Records the end, and gives the files that the step changed, without what programs make. */

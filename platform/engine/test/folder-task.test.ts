@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
@@ -257,6 +257,43 @@ onPosix('takes what the person does while a step waits for them, or runs, as the
   await end;
   const changed = (await careful.call<WireDiff[]>('GET', `/api/session/${chat}/diff`)).body.map((row) => row.file);
   expect(changed.sort()).toEqual(['a.txt', 'b.txt']);
+  await careful.close();
+});
+
+onPosix.each<[string, string[], string[]]>([
+  ['refused', ['a.txt'], ['reject']],
+  ['refused, a command among them,', ['a.txt', 'shell'], ['reject', 'reject']],
+  ['allowed one after the other', ['a.txt', 'b.txt'], ['once', 'once']],
+  ['allowed before a command', ['a.txt', 'shell'], ['once', 'once']],
+  ['cut off with the engine', ['a.txt'], ['end']],
+])('keeps what the person writes while the agent asks for edits that are %s', async (_, names, decisions) => {
+  const careful = await startBench({ config: { permission: { '*': 'allow', edit: 'ask', shell: 'ask' } } });
+  const file = (name: string) => join(careful.folder, name);
+  const old = 'one\ntwo\nthree\n';
+  const mine = ['a.txt', 'b.txt', 'c.txt'];
+  for (const name of mine) writeFileSync(file(name), old);
+  const chat = await careful.newChat();
+  const edit = (filePath: string) => ({ name: 'edit', input: { filePath, oldString: 'one', newString: 'agent' } });
+  careful.model.say({ calls: names.map((name) => (name === 'shell' ? { name, input: { command: 'echo x > x.txt' } } : edit(name))) }, { text: 'Done.' });
+  const from = careful.frames.length;
+  const { body: message } = await careful.prompt(chat, 'Go');
+  const asked = new Set<string>();
+  for (const decision of decisions) {
+    const { data } = await careful.frame('permission.asked', (frame) => !asked.has(frame.data.id), from);
+    asked.add(data.id);
+    // What was allowed before is done by the time the person writes.
+    await new Promise((done) => setTimeout(done, 300));
+    // An edit of a file that the person went on with is refused: they come to it when it is done.
+    const written = decision === 'once' && asked.size === 1 ? ['c.txt'] : mine;
+    for (const name of written) appendFileSync(file(name), `person ${asked.size}\n`);
+    if (decision === 'end') await careful.restart();
+    else await careful.call('POST', `/api/session/${chat}/permission/${data.id}/reply`, { decision });
+  }
+  if (!decisions.includes('end')) await careful.ended(chat, from);
+  const written = mine.map((name) => readFileSync(file(name), 'utf8').replace('agent', 'one'));
+  const { body } = await careful.call('POST', `/api/session/${chat}/revert/stage`, { messageID: message.id, files: true });
+  expect([mine.map((name) => readFileSync(file(name), 'utf8')), existsSync(file('x.txt')), body]).toMatchObject([written, false, { lost: [], asides: [] }]);
+  expect(written[2]).toBe(old + decisions.map((__, index) => `person ${index + 1}\n`).join(''));
   await careful.close();
 });
 

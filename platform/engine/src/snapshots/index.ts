@@ -101,18 +101,44 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
       void updating.catch((error: Error) => log(`folder record: ${error.message}`));
       return null;
     }
-    if (from !== null) await record.copyAll(files.map((file) => [file, record.now.get(file) ?? null]));
-    if (from !== null) await record.guard(until);
+    const guard = async (latest: number) => {
+      await record.copyAll(files.map((file) => [file, record.now.get(file) ?? null]));
+      await record.guard(latest);
+    };
+    if (from !== null) await guard(until);
     const worker = workerOf(step);
     if (from === null) worker.isLate = true;
     workers.add(worker);
+    let hasWorked = false;
+    let turn = Promise.resolve();
+    const inTurn = (task: () => Promise<void>) => {
+      turn = turn.then(task).catch((error: Error) => log(`folder record: ${error.message}`));
+      return turn;
+    };
     return {
       directory: root,
       from: from ?? known,
+      async rest() {
+        await inTurn(async () => {
+          if (hasWorked) await record.update();
+          hasWorked = false;
+          worker.noted.add(root);
+        });
+        return record.last;
+      },
+      work: () =>
+        inTurn(async () => {
+          hasWorked = true;
+          if (!worker.noted.has(root)) return;
+          await record.update();
+          await guard(Date.now() + PATIENCE);
+          worker.since = Date.now();
+          worker.noted.delete(root);
+        }),
       async wrote(paths) {
         if (!step.files) await record.wrote(step.chat, paths).catch((error: Error) => log(`folder record: ${error.message}`));
       },
-      end: () => end(record, worker, from ?? known),
+      end: () => turn.then(() => end(record, worker, from ?? known)),
     };
   }
 

@@ -27,12 +27,17 @@ const homeOf = ({ location: { directory } }: StoredSession) => (existsSync(direc
 
 type Kept = NonNullable<StoredMessage['kept']>;
 
+/** `waits`: for the person's answer, or for a helper. */
+export type CallState = 'works' | 'waits' | 'over';
+
 /** Notes the folder's state around the steps that may change it. */
 export interface StepChanges {
   /** Looks at the folder while the model still writes. */
   prepare(): void;
   /** Tools must wait for it. `written`: paths that the step's calls write to; `isOpen`: others may change anything. */
   begin(written: string[], isOpen: boolean): Promise<Kept>;
+  /** What one of its calls does: as long as all wait, changes are not the step's. Gives what to note of the step by now. */
+  follow(call: string, state: CallState): Promise<Kept | null>;
   /** What one of its calls has just written. */
   wrote(paths: readonly string[]): Promise<void>;
   /** Null when nothing was begun. */
@@ -44,11 +49,10 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
   const folders = [...(around && existsSync(around) ? [around] : []), location.directory];
   let step: BegunStep | null = null;
   let unrecorded = false;
+  const calls = new Map<string, CallState>();
   return {
     prepare: () => snapshots.open(folders[0]!),
     async begin(written, isOpen) {
-      // The person may have worked on while they decided about the step.
-      await step?.end();
       const home = homeOf(session);
       const places = await Promise.all(written.map((path) => locate(home, path).catch(() => null))); // the tool says what is wrong with it
       const files = places.flatMap((place) => place?.path ?? []);
@@ -57,6 +61,16 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
       const { directory, from, isPart } = step;
       unrecorded = isPart || files.some((path) => relative(directory, path).startsWith('..'));
       return { states: { directory, from } };
+    },
+    async follow(call, state) {
+      if (state === 'over') calls.delete(call);
+      else calls.set(call, state);
+      const states = [...calls.values()];
+      if (!step || !states.length) return null;
+      const { directory, from } = step;
+      if (states.includes('works')) await step.work();
+      // Should the engine end while the person is asked, what they do until the next start is theirs.
+      return { states: { directory, from, ...(!states.includes('works') && { to: await step.rest() }) } };
     },
     wrote: async (paths) => step?.wrote(paths),
     async end() {

@@ -17,7 +17,7 @@ import type { McpHub, NativeTools, Snapshots, Tool } from '../tool';
 import { type Answer, createAnswer } from './answer';
 import type { Authority } from './authority';
 import { createCallRunner, type RunHelper } from './calls';
-import { type StepChanges, watchStep } from './changes';
+import { type CallState, type StepChanges, watchStep } from './changes';
 import { asError } from './errors';
 import { INTERRUPTED, orInterrupted } from './interruption';
 import { describedTools } from './later-tools';
@@ -262,7 +262,8 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     const writes = ({ tool, input }: (typeof changing)[number]) => tool?.action === 'edit' && typeof input.filePath === 'string';
     const written = changing.filter(writes).map(({ input }) => input.filePath as string);
     // Helpers note their own steps.
-    const isOpen = changing.some((call) => !writes(call) && call.name !== 'subagent');
+    const changesItself = (call: (typeof calls)[number]) => changing.includes(call) && call.name !== 'subagent';
+    const isOpen = changing.some((call) => !writes(call) && changesItself(call));
     const record = async () => {
       // Should the engine be killed now, this is what an undo goes back to.
       const begun = changes.begin(written, isOpen).then((kept) => log.update(answer.id, { kept }));
@@ -272,14 +273,12 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       });
     };
     const recorded = mayChange ? record() : Promise.resolve();
-    // With several calls another may change files while the person is asked about one.
-    const isAlone = calls.length === 1;
-    if (!isAlone) await recorded;
-    const onLeave = async (wasAsked: boolean) => {
+    const follow = async (call: (typeof calls)[number], state: CallState) => {
       await recorded;
-      if (wasAsked && mayChange && isAlone) await record();
+      const kept = await changes.follow(call.id, state === 'works' && !changesItself(call) ? 'over' : state);
+      if (kept) log.update(answer.id, { kept });
     };
-    if (calls.length) await runner.run(calls, session, agent, answer, signal, { onLeave, wrote: changes.wrote });
+    if (calls.length) await runner.run(calls, session, agent, answer, signal, { follow, wrote: changes.wrote });
     await recorded;
 
     finish(answer, signal.aborted ? 'interrupted' : reason, tokens);
