@@ -10,7 +10,7 @@ import { isWithin, slashes } from '../tools/places';
 import { isDiskFull } from './carry';
 import { createIgnored } from './ignored';
 import { isFolder } from './look';
-import { ownChanges, tracesOf } from './own-changes';
+import { deletedByOthers, ownChanges, tracesOf } from './own-changes';
 import { AWAY, actsOf, mend, Outdated, putBack } from './put-back';
 import { createRecord, FolderGone, type Record, type Worker } from './record';
 import { changesSince, rowsOfPlan } from './rows';
@@ -147,6 +147,8 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     const left = new Set([...(leave?.files ?? []), ...ownChanges(record, chat, leave?.steps ?? []).map(({ file }) => file)]);
     const changes = ownChanges(record, chat, steps);
     await record.copyAll(changes.flatMap(({ file, before, after }) => [before, after, record.now.get(file) ?? null].map((look) => [file, look] as const)));
+    const sizes = new Set(changes.map(({ after }) => after?.size));
+    await record.copyAll(deletedByOthers(record, chat, steps).filter(([, { size }]) => sizes.has(size)));
     const plan = planUndo(record, chat, steps, left);
     if (!existsSync(record.root) && !plan.goneFolders.some(({ folder }) => folder === ''))
       throw new FolderGone(`The folder ${record.root} is no longer there.`);

@@ -1,6 +1,6 @@
 /** Which of the recorded changes a chat's steps made. */
 import { dirname } from 'node:path';
-import { identityOf, isFolder, isUntouched, type Look, versionOf } from './look';
+import { identityOf, isFile, isFolder, isUntouched, type Look, versionOf } from './look';
 import { type Batch, type By, folded, type Record } from './record';
 
 /** A time between two places in the record. */
@@ -111,6 +111,18 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
     else if (!change.isFetched && !isShared) made.add(version).add(content ?? version);
   }
   return found;
+}
+
+/** What others deleted since the first of the steps: copies that the steps made of it may be all that is left. */
+export function deletedByOthers({ batches, now }: Pick<Record, 'batches' | 'now'>, chat: string, spans: readonly Span[]): [file: string, look: Look][] {
+  const first = Math.min(...spans.map(({ from }) => from));
+  const since = batches.filter(({ id, by }) => id > first && !by.some((step) => step.chat === chat));
+  const gone = since.flatMap(({ changes }) =>
+    changes.flatMap(([file, before, after]): [string, Look][] => (before && isFile(before) && !after ? [[file, before]] : [])),
+  );
+  // Most were only moved, or were replaced in two steps.
+  const present = gone.length ? new Set([...now.values()].map(versionOf)) : new Set();
+  return gone.filter(([file, look]) => !now.has(file) && !present.has(versionOf(look)));
 }
 
 /** On Windows a file that soon takes the place of another takes over when that was made. */

@@ -83,8 +83,8 @@ export function settle({ root, now, contents }: Record, picture: Picture, kept: 
   const holds = kept.length ? createHolds(contents, picture) : null;
   const isElsewhere = createElsewhere(root, now, contents);
   // The earliest first: later steps may have moved it on.
-  for (const { file, item, isFetched } of kept.toReversed()) {
-    if (isFetched && (holds!.has(item) || isElsewhere(file, item))) continue;
+  for (const { file, item, isFetched, source } of kept.toReversed()) {
+    if (isFetched && (holds!.has(item) || (source && holds!.has(source)) || isElsewhere(file, item))) continue;
     holds!.add(item);
     const there = picture.get(file);
     if (there && isSame(contents, there, item)) continue;

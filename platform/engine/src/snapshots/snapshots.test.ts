@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
+  cpSync,
   existsSync,
   linkSync,
   lstatSync,
@@ -218,6 +219,20 @@ describe('an undo', () => {
     expect(['Docs/b', 'Notes', 'notes (before undo)'].map(text)).toEqual(['Docs/b', 'Notes', 'Notes person']);
     await back([undone]);
     expect(readdirSync(folder).sort()).toEqual(later);
+  });
+
+  it('keeps copies of what the person deleted since, as they may be all that is left', async () => {
+    for (const file of ['a.jpg', 'b.jpg']) put(`in/${file}`, file);
+    for (const file of ['c.raw', 'd.raw']) large(`in/${file}`);
+    truncateSync(at('in/d.raw'), 22 * 1024 * 1024);
+    const made = await step(() => [cpSync(at('in'), at('album'), { recursive: true }), put('new', 'agent'), put('copy', 'agent')]);
+    for (const file of ['in/a.jpg', 'in/c.raw', 'new']) drop(file);
+    const { stayed } = await back([made]);
+    expect([stayed.sort(), readdirSync(folder), readdirSync(at('album'))]).toEqual([
+      ['album/a.jpg', 'album/c.raw'],
+      ['album', 'in'],
+      ['a.jpg', 'c.raw'],
+    ]);
   });
 
   it('follows files that took each other’s place step by step', async () => {

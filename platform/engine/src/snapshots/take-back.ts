@@ -3,8 +3,8 @@
  * somebody else may have a part in is kept.
  */
 import { diff3Merge } from 'node-diff3';
-import type { Contents } from './contents';
-import { isFile, isFolder, isLink, type Look, rights } from './look';
+import { type Contents, LARGEST_COPY } from './contents';
+import { isFile, isFolder, isLink, type Look, rights, versionOf } from './look';
 import type { OwnChange } from './own-changes';
 
 /** What a place holds; `text`: instead of what the file held when it looked so. */
@@ -16,6 +16,8 @@ export interface Kept {
   item: Item;
   /** Needed only as long as the folder doesn't hold it elsewhere. */
   isFetched: boolean;
+  /** It is a copy of this one. */
+  source?: Look;
 }
 
 const LARGEST_TEXT = 512 * 1024;
@@ -46,8 +48,18 @@ function withRights(item: Item, { after }: OwnChange, is: Item | undefined): Ite
   return isLeft ? item : { ...item, mode: item.mode - rights(item) + rights(is) };
 }
 
-export function takeBack(contents: Contents, picture: Picture, changes: readonly OwnChange[]): Kept[] {
+/** Tells which of these files another is a copy of; large ones, which nobody reads, by their size. */
+function sourcesAmong(contents: Contents, changes: readonly OwnChange[], deleted: readonly Look[]): (copy: Look) => Look | undefined {
+  const keyOf = (look: Look) => contents.hashOf(look) ?? (look.size > LARGEST_COPY ? look.size : null);
+  const made = new Set(changes.flatMap(({ after, isFetched }) => (after && !isFetched ? versionOf(after) : [])));
+  const found = new Map(deleted.flatMap((look) => (look.size && !made.has(versionOf(look)) ? [[keyOf(look), look] as const] : [])));
+  found.delete(null);
+  return (copy) => (found.size && isFile(copy) ? found.get(keyOf(copy)) : undefined);
+}
+
+export function takeBack(contents: Contents, picture: Picture, changes: readonly OwnChange[], deleted: readonly Look[] = []): Kept[] {
   const kept: Kept[] = [];
+  const sources = sourcesAmong(contents, changes, deleted);
   for (const change of changes.toReversed()) {
     const { file, before, after, isShared, isFetched } = change;
     const is = picture.get(file);
@@ -58,7 +70,9 @@ export function takeBack(contents: Contents, picture: Picture, changes: readonly
       continue;
     }
     const text = is && before && !isLeft && !isShared && !isFetched ? merged(contents, change, is) : null;
-    if (is && !isFolder(is) && text === null && (!isLeft || isShared || isFetched)) kept.push({ file, item: is, isFetched: isFetched && isLeft && !isShared });
+    const source = is && after && isLeft ? sources(after) : undefined;
+    if (is && !isFolder(is) && text === null && (!isLeft || isShared || isFetched || source))
+      kept.push({ file, item: is, isFetched: isLeft && !isShared, ...(source && { source }) });
     if (before) picture.set(file, withRights(text === null ? before : { ...before, text }, change, is));
     else picture.delete(file);
   }
