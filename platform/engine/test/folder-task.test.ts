@@ -297,6 +297,36 @@ onPosix.each<[string, string[], string[]]>([
   await careful.close();
 });
 
+it("takes back the files that the application's tools say they wrote, and no others", async () => {
+  const program = join(bench.data, 'server.cjs');
+  writeFileSync(
+    program,
+    `require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+      const { id, method, params } = JSON.parse(line);
+      const answer = (result) => console.log(JSON.stringify({ jsonrpc: '2.0', id, result }));
+      if (method === 'initialize') answer({ protocolVersion: params.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 't', version: '1' } });
+      if (method === 'tools/list') answer({ tools: [{ name: 'make', inputSchema: { type: 'object' } }] });
+      if (method !== 'tools/call') return;
+      const [made, mine] = ['made.txt', 'mine.txt'].map((name) => require('path').join(process.cwd(), name));
+      require('fs').writeFileSync(made, 'agent');
+      // The person writes while it works.
+      require('fs').appendFileSync(mine, 'person');
+      answer({ content: [], _meta: { 'agent-vantle/written': [made] } });
+    });`,
+  );
+  writeFileSync(at('mine.txt'), '');
+  const here = new URLSearchParams({ 'location[directory]': bench.folder });
+  const from = bench.frames.length;
+  await bench.call('PUT', `/api/experimental/mcp/agent-vantle-x?${here}`, { config: { type: 'local', command: [process.execPath, program] } });
+  await bench.frame('mcp.tools.changed', undefined, from);
+  const chat = await bench.newChat();
+  bench.model.say({ calls: [{ name: 'agent-vantle-x_make', input: {} }] }, { text: 'Done.' });
+  await bench.ask(chat, 'Go');
+  expect([read('made.txt'), read('mine.txt')]).toEqual(['agent', 'person']);
+  const { body } = await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: (await bench.messages(chat))[0]!.id, files: true });
+  expect([existsSync(at('made.txt')), read('mine.txt'), body]).toMatchObject([false, 'person', { meanwhile: [] }]);
+});
+
 onPosix('brings back a large file and an ignored one that a command removed', async () => {
   writeFileSync(at('.gitignore'), '*.db\n');
   writeFileSync(at('data.db'), 'rows');

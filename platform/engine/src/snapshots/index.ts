@@ -136,7 +136,8 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
           worker.noted.delete(root);
         }),
       async wrote(paths) {
-        if (!step.files) await record.wrote(step.chat, paths).catch((error: Error) => log(`folder record: ${error.message}`));
+        if (!paths) delete worker.files;
+        else await record.wrote(worker, paths).catch((error: Error) => log(`folder record: ${error.message}`));
       },
       end: () => turn.then(() => end(record, worker, from ?? known)),
     };

@@ -58,19 +58,25 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
   const older: { change: OwnChange; since: number; span: Span }[] = [];
   /** What each step found in the folder and changed or moved, and where. */
   const touched = new Map<Span, { items: Set<string>; places: Set<string> }>();
+  /** Seen before a tool had said that it was its work. */
+  const early = new Map<string, { before: Look | null; after: Look }>();
   for (const { id, by, changes, told } of batches) {
     const span = spans.find(({ from, to }) => id > from && id <= to);
     if (!span) continue;
     const inside = touched.get(span) ?? { items: new Set(), places: new Set() };
     touched.set(span, inside);
-    for (const [file, before, after] of changes) {
+    for (const [file, was, after] of changes) {
       const { own, isShared } = ownerOf(file, by, chat);
+      if (!own.length && after && by.some((step) => step.chat === chat)) early.set(file, { before: was, after });
       // A step that didn't wait for the first look has nothing to do with what was there.
       if (!own.length || own.every(({ isLate, since }) => isLate && after && after.changed < since - TICK)) continue;
       const isNamed = own.some(({ files }) => files);
       const isSure = isNamed || told === chat;
       // The tool's word for what was seen before it came.
-      if (before && after && isUntouched(before, after)) {
+      const isAgain = was && after && isUntouched(was, after);
+      const missed = isAgain ? early.get(file) : undefined;
+      const before = missed ? missed.before : was;
+      if (isAgain && !(missed && versionOf(missed.after) === versionOf(after))) {
         const seen = found.findLast((change) => change.file === file);
         if (seen) seen.isSure = isSure;
         continue;

@@ -39,7 +39,7 @@ export interface StepChanges {
   /** What one of its calls does: as long as all wait, changes are not the step's. Gives what to note of the step by now. */
   follow(call: string, state: CallState): Promise<Kept | null>;
   /** What one of its calls has just written. */
-  wrote(paths: readonly string[]): Promise<void>;
+  wrote(paths: readonly string[] | null): Promise<void>;
   /** Null when nothing was begun. */
   end(): Promise<{ kept: Kept; files: string[] } | null>;
 }

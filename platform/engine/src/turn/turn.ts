@@ -263,7 +263,7 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     const written = changing.filter(writes).map(({ input }) => input.filePath as string);
     // Helpers note their own steps.
     const changesItself = (call: (typeof calls)[number]) => changing.includes(call) && call.name !== 'subagent';
-    const isOpen = changing.some((call) => !writes(call) && changesItself(call));
+    const isOpen = changing.some((call) => !writes(call) && !call.tool?.tellsFiles && changesItself(call));
     const record = async () => {
       // Should the engine be killed now, this is what an undo goes back to.
       const begun = changes.begin(written, isOpen).then((kept) => log.update(answer.id, { kept }));
