@@ -49,6 +49,8 @@ interface Repository {
   changes: OwnChange[];
   /** When others worked with it, in the record's time. */
   uses: number[];
+  /** When others committed or switched. */
+  commits: number[];
 }
 
 /** What is taken back of a change in a repository. */
@@ -57,6 +59,8 @@ const nothing: Choice = () => null;
 
 interface Verdict {
   take: Choice;
+  /** The same for the files that it keeps the history of, where the steps made their folder: without them it isn't whole. */
+  files?: Choice;
   /** The folder whose history stays. */
   history?: string;
   /** It came from elsewhere, and is left. */
@@ -79,9 +83,10 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
   if (repositories.size) noteUses([...repositories.values()], repositoryOf, record.batches, chat, spans);
   const undo = { record, all, picture };
   const verdicts = new Map([...repositories].map(([folder, repository]) => [folder, decide(undo, repository)]));
+  const projects = [...verdicts].flatMap(([folder, { files }]) => (files ? [{ folder: `${projectOf(folder)}/`, files }] : []));
   const changes = all.flatMap((change) => {
-    const verdict = verdicts.get(repositoryOf(change.file) ?? '');
-    return verdict ? (verdict.take(change) ?? []) : change;
+    const choice = verdicts.get(repositoryOf(change.file) ?? '')?.take ?? projects.find(({ folder }) => `${change.file}/`.startsWith(folder))?.files;
+    return choice ? (choice(change) ?? []) : change;
   });
   const told = [...verdicts.values()];
   return {
@@ -110,7 +115,7 @@ function repositoriesIn(root: string, all: readonly OwnChange[], repositoryOf: (
   for (const change of all) {
     const folder = repositoryOf(change.file);
     if (folder === null) continue;
-    const repository = found.get(folder) ?? { folder, home: homeOf(root, folder), changes: [], uses: [] };
+    const repository = found.get(folder) ?? { folder, home: homeOf(root, folder), changes: [], uses: [], commits: [] };
     repository.changes.push(change);
     found.set(folder, repository);
   }
@@ -144,10 +149,11 @@ function noteUses(
     for (const [file] of changes) {
       const name = file.slice((repositoryOf(file) ?? file).length + 1);
       if (!(WORK.test(name) || SET_UP.test(name))) continue;
-      const unused = repositories.filter(({ home, uses }) => uses.at(-1) !== id && file.startsWith(`${home}/`));
-      if (!unused.length) continue;
+      const timesOf = ({ uses, commits }: Repository) => (name === 'logs/HEAD' ? [uses, commits] : [uses]);
+      const unnoted = repositories.flatMap((each) => (file.startsWith(`${each.home}/`) ? timesOf(each).filter((times) => times.at(-1) !== id) : []));
+      if (!unnoted.length) continue;
       const { own, isShared } = ownerOf(file, by, chat);
-      if (isShared || !own.length) for (const { uses } of unused) uses.push(id);
+      if (isShared || !own.length) for (const times of unnoted) times.push(id);
     }
   }
 }
@@ -199,7 +205,7 @@ function returning(undo: Undo, folder: string, changes: readonly OwnChange[], to
 function ofAnother(undo: Undo, repository: Repository): Verdict {
   const { record, picture } = undo;
   const { now } = record;
-  const { folder, changes, uses } = repository;
+  const { folder, changes, uses, commits } = repository;
   const itself = changes.filter(({ file }) => file === folder);
   const [first, last] = [itself[0], itself.at(-1)];
   const is = now.get(folder);
@@ -215,12 +221,14 @@ function ofAnother(undo: Undo, repository: Repository): Verdict {
 
   const isFetched = itself.some((change) => change.isFetched);
   const wasUsed = removal !== undefined && (isFetched || uses.some((id) => id <= removal.step.to));
+  const isProjectMade = !first.before && commits.length > 0 && undo.all.some(({ file, before }) => !before && file !== folder && file === projectOf(folder));
   // What the steps made themselves and nobody else worked with needn't return.
-  if (!removal || !(first.before || wasUsed)) return { take: nothing, ...(stays && { history: projectOf(folder) }) };
+  if (!removal || !(first.before || wasUsed)) return { take: nothing, ...(stays && { history: projectOf(folder), ...(isProjectMade && { files: nothing }) }) };
   const former = changes.filter(({ step }) => step.to <= removal.step.to);
   // What was committed before it was deleted returns, too.
   const wanted = wasUsed || hasCommitted(undo, former) ? former.filter(({ step }) => step === removal.step) : changes;
-  if (!stays) return { take: returning(undo, folder, wanted), ...(isFetched && { stayed: folder }) };
+  const files: Choice = (change) => (change.step === removal.step ? change : null);
+  if (!stays) return { take: returning(undo, folder, wanted), ...(isFetched && { stayed: folder }), ...(isProjectMade && wasUsed && { files }) };
   const name = freeName(folder, (file) => now.has(file));
   return { take: returning(undo, folder, wanted, name), aside: { file: folder, name } };
 

@@ -530,6 +530,15 @@ it(
     expect((await back([fetched, renamed])).stayed).toContain('mine/.git');
     expect([logOf('mine'), git('-C', 'mine', 'status', '--short')]).toEqual([['person', 'agent', 'first'], '']);
 
+    // Files that were committed belong to it.
+    const cloned = await step(() => git('clone', '-q', work, 'copy'));
+    commit('copy', 'mine');
+    const deleted = await step(() => rmSync(at('copy'), { recursive: true }));
+    for (const steps of [[cloned, deleted], [cloned]]) {
+      await back(steps);
+      expect([logOf('copy')[0], git('-C', 'copy', 'status', '--short')]).toEqual(['mine', '']);
+    }
+
     // Somebody goes on in the same one.
     const inMine = (...args: string[]) => git('-C', 'mine', ...args);
     inMine('branch', 'idea');
