@@ -143,7 +143,8 @@ export interface BegunStep {
   isPart: boolean;
   /** None of it is at work until `work`: what changes meanwhile is others' doing. Gives its end so far. */
   rest(): Promise<number>;
-  work(): Promise<void>;
+  /** `isNext`: what was at work before has ended, and this may go on with its files. */
+  work(isNext: boolean): Promise<void>;
   /** Some of what it did, by these whole paths; null: it may have changed anything. */
   wrote(paths: readonly string[] | null): Promise<void>;
   /** Records the end, and gives the files that the step changed, without what programs make. */

@@ -397,6 +397,19 @@ onPosix('brings back what a command of a chat in a folder of its own removed aro
   }
 });
 
+onPosix('keeps a file that a command moved here and an edit changed at once', async () => {
+  const outside = join(bench.data, 'letter.txt');
+  writeFileSync(outside, 'from the person\ntwo\n');
+  await new Promise((done) => setTimeout(done, 100));
+  const chat = await bench.newChat();
+  const edit = { name: 'edit', input: { filePath: 'letter.txt', oldString: 'two', newString: 'agent' } };
+  bench.model.say({ calls: [{ name: 'shell', input: { command: `mv '${outside}' .` } }, edit] }, { text: 'Done.' });
+  await bench.ask(chat, 'Go');
+  expect(read('letter.txt')).toContain('agent');
+  await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: (await bench.messages(chat))[0]!.id, files: true });
+  expect(read('letter.txt')).toBe('from the person\ntwo\n');
+});
+
 onPosix('leaves what another chat wrote while a command ran', async () => {
   writeFileSync(at('README.md'), 'mine');
   const [long, other] = [await bench.newChat(), await bench.newChat()];

@@ -126,13 +126,14 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
         });
         return record.last;
       },
-      work: () =>
+      work: (isNext) =>
         inTurn(async () => {
           hasWorked = true;
-          if (!worker.noted.has(root)) return;
+          const hasRested = worker.noted.has(root);
+          if (!hasRested && !isNext) return;
           await record.update();
           await guard(Date.now() + PATIENCE);
-          worker.since = Date.now();
+          if (hasRested) worker.since = Date.now();
           worker.noted.delete(root);
         }),
       async wrote(paths) {

@@ -36,8 +36,11 @@ export interface StepChanges {
   prepare(): void;
   /** Tools must wait for it. `written`: paths that the step's calls write to; `isOpen`: others may change anything. */
   begin(written: string[], isOpen: boolean): Promise<Kept>;
-  /** What one of its calls does: as long as all wait, changes are not the step's. Gives what to note of the step by now. */
-  follow(call: string, state: CallState): Promise<Kept | null>;
+  /**
+   * What one of its calls does: as long as all wait, changes are not the step's. `isNext`: it may go on with what a command has
+   * just changed. Gives what to note of the step by now.
+   */
+  follow(call: string, state: CallState, isNext: boolean): Promise<Kept | null>;
   /** What one of its calls has just written. */
   wrote(paths: readonly string[] | null): Promise<void>;
   /** Null when nothing was begun. */
@@ -62,13 +65,13 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
       unrecorded = isPart || files.some((path) => relative(directory, path).startsWith('..'));
       return { states: { directory, from } };
     },
-    async follow(call, state) {
+    async follow(call, state, isNext) {
       if (state === 'over') calls.delete(call);
       else calls.set(call, state);
       const states = [...calls.values()];
       if (!step || !states.length) return null;
       const { directory, from } = step;
-      if (states.includes('works')) await step.work();
+      if (states.includes('works')) await step.work(isNext);
       // Should the engine end while the person is asked, what they do until the next start is theirs.
       return { states: { directory, from, ...(!states.includes('works') && { to: await step.rest() }) } };
     },

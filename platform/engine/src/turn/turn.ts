@@ -273,9 +273,13 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       });
     };
     const recorded = mayChange ? record() : Promise.resolve();
+    let hasRun = false;
     const follow = async (call: (typeof calls)[number], state: CallState) => {
       await recorded;
-      const kept = await changes.follow(call.id, state === 'works' && !changesItself(call) ? 'over' : state);
+      // A command may have moved the person's file here, and an edit would leave nothing of how it was.
+      const isNext = hasRun && state === 'works' && writes(call);
+      hasRun = !isNext && (hasRun || (state === 'over' && call.name === 'shell'));
+      const kept = await changes.follow(call.id, state === 'works' && !changesItself(call) ? 'over' : state, isNext);
       if (kept) log.update(answer.id, { kept });
     };
     if (calls.length) await runner.run(calls, session, agent, answer, signal, { follow, wrote: changes.wrote });
