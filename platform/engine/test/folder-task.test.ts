@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
@@ -238,22 +239,29 @@ describe('turns that were taken back', GIT_HEAVY, () => {
 });
 
 onPosix('takes what the person does while a step waits for them, or runs, as theirs', async () => {
-  const careful = await startBench({ config: { permission: { '*': 'allow', shell: 'ask' } } });
+  const careful = await startBench({ config: { permission: { '*': 'allow', shell: { '*': 'ask', 'cat *': 'allow' } } } });
   const file = (name: string) => join(careful.folder, name);
   const chat = await careful.newChat();
   const calls = [
     { name: 'shell', input: { command: 'echo agent > a.txt' } },
     { name: 'write', input: { path: 'b.txt', content: 'agent' } },
+    { name: 'shell', input: { command: 'cat pipe' } },
   ];
-  careful.model.say({ calls: [calls[0]!] }, { calls: [calls[1]!] }, { text: 'Done.' });
+  careful.model.say(...calls.map((call) => ({ calls: [call] })), { text: 'Done.' });
   careful.onFrame((frame) => {
-    // Between the second call and its result.
-    if (frame.type === 'session.tool.called' && frame.data.name === 'write') writeFileSync(file('meanwhile.txt'), 'mine');
+    // Between a call and its result.
+    if (frame.type !== 'session.tool.called') return;
+    if (frame.data.name === 'write') writeFileSync(file('meanwhile.txt'), 'mine');
   });
   const end = careful.ask(chat, 'Go');
   const { data } = await careful.frame('permission.asked');
   writeFileSync(file('waiting.txt'), 'mine');
+  execFileSync('mkfifo', [file('pipe')]);
   await careful.call('POST', `/api/session/${chat}/permission/${data.id}/reply`, { decision: 'once' });
+  // Reads until somebody writes.
+  const pipe = await open(file('pipe'), 'w');
+  writeFileSync(file('looked.txt'), 'mine');
+  await pipe.close();
   await end;
   const changed = (await careful.call<WireDiff[]>('GET', `/api/session/${chat}/diff`)).body.map((row) => row.file);
   expect(changed.sort()).toEqual(['a.txt', 'b.txt']);

@@ -3,6 +3,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { HOST_ERRORS } from '@agent-vantle/contract/product';
 import type { WireTokens } from '@agent-vantle/contract/wire';
+import { lookIn } from '@agent-vantle/shell-words';
 import { type Configuration, helpersOf, type Model } from '../configuration';
 import type { EventStream } from '../events';
 import type { ModelClient, ModelEnd } from '../model/client';
@@ -257,7 +258,8 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     const calls = answer.calls(reason === 'length');
     if (last) for (const call of calls) call.problem = 'No more tools could be used in this run.';
     const { session, agent } = current();
-    const changing = calls.filter((call) => !LOOKING.has(call.name));
+    // Commands that only look among them: what the person saves meanwhile is theirs.
+    const changing = calls.filter(({ name, input }) => !LOOKING.has(name) && !(name === 'shell' && lookIn(String(input.command)) !== null));
     const mayChange = changing.length > 0;
     const writes = ({ tool, input }: (typeof changing)[number]) => tool?.action === 'edit' && typeof input.filePath === 'string';
     const written = changing.filter(writes).map(({ input }) => input.filePath as string);
