@@ -3,7 +3,7 @@
  * somebody else may have a part in is kept.
  */
 import { diff3Merge } from 'node-diff3';
-import { type Contents, LARGEST_COPY } from './contents';
+import type { Contents } from './contents';
 import { isFile, isFolder, isLink, type Look, rights, versionOf } from './look';
 import type { OwnChange } from './own-changes';
 
@@ -48,13 +48,11 @@ function withRights(item: Item, { after }: OwnChange, is: Item | undefined): Ite
   return isLeft ? item : { ...item, mode: item.mode - rights(item) + rights(is) };
 }
 
-/** Tells which of these files another is a copy of; large ones, which nobody reads, by their size. */
+/** Tells which of these files another is a copy of; by the size where nobody knows what they held. */
 function sourcesAmong(contents: Contents, changes: readonly OwnChange[], deleted: readonly Look[]): (copy: Look) => Look | undefined {
-  const keyOf = (look: Look) => contents.hashOf(look) ?? (look.size > LARGEST_COPY ? look.size : null);
   const made = new Set(changes.flatMap(({ after, isFetched }) => (after && !isFetched ? versionOf(after) : [])));
-  const found = new Map(deleted.flatMap((look) => (look.size && !made.has(versionOf(look)) ? [[keyOf(look), look] as const] : [])));
-  found.delete(null);
-  return (copy) => (found.size && isFile(copy) ? found.get(keyOf(copy)) : undefined);
+  const found = new Map(deleted.flatMap((look) => (look.size && !made.has(versionOf(look)) ? [[contents.hashOf(look) ?? look.size, look] as const] : [])));
+  return (copy) => (found.size && isFile(copy) ? (found.get(contents.hashOf(copy) ?? '') ?? found.get(copy.size)) : undefined);
 }
 
 export function takeBack(contents: Contents, picture: Picture, changes: readonly OwnChange[], deleted: readonly Look[] = []): Kept[] {
