@@ -145,8 +145,8 @@ export interface BegunStep {
   rest(): Promise<number>;
   /** `isNext`: what was at work before has ended, and this may go on with its files. */
   work(isNext: boolean): Promise<void>;
-  /** Some of what it did, by these whole paths; null: it may have changed anything. */
-  wrote(paths: readonly string[] | null): Promise<void>;
+  /** Some of what it did, by these whole paths; null: it may have changed anything. False when that can't be taken back. */
+  wrote(paths: readonly string[] | null): Promise<boolean>;
   /** Records the end, and gives the files that the step changed, without what programs make. */
   end(): Promise<{ to: number; files: string[] }>;
 }

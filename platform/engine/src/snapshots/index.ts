@@ -139,6 +139,7 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
       async wrote(paths) {
         if (!paths) delete worker.files;
         else await record.wrote(worker, paths).catch((error: Error) => log(`folder record: ${error.message}`));
+        return record.isWhole || paths?.every((path) => step.files?.includes(path) || !isWithin(path, root)) === true;
       },
       end: () => turn.then(() => end(record, worker, from ?? known)),
     };

@@ -720,6 +720,8 @@ describe('a record', () => {
     const done = await step(() => ['many/3', 'many/new'].map((file) => put(file, 'agent')), { files: ['many/3', 'many/new'].map(at) });
     await back([done]);
     expect([text('many/3'), existsSync(at('many/new')), text('many/4')]).toEqual(['old', false, 'old']);
+    const { wrote } = await snapshots.begin([folder], { chat: 'a', home: folder, files: [at('many/3')] });
+    expect([await wrote([at('many/3')]), await wrote([at('many/5')])]).toEqual([true, false]);
   });
 
   it('goes with the last chat that could go back to it', async () => {

@@ -38,7 +38,7 @@ export interface StepChanges {
   begin(written: string[], isOpen: boolean): Promise<Kept>;
   /**
    * What one of its calls does: as long as all wait, changes are not the step's. `isNext`: it may go on with what a command has
-   * just changed. Gives what to note of the step by now.
+   * just changed. Gives what is to be noted of the step anew.
    */
   follow(call: string, state: CallState, isNext: boolean): Promise<Kept | null>;
   /** What one of its calls has just written. */
@@ -53,6 +53,7 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
   let step: BegunStep | null = null;
   let unrecorded = false;
   const calls = new Map<string, CallState>();
+  let isResting = false;
   return {
     prepare: () => snapshots.open(folders[0]!),
     async begin(written, isOpen) {
@@ -68,14 +69,18 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
     async follow(call, state, isNext) {
       if (state === 'over') calls.delete(call);
       else calls.set(call, state);
-      const states = [...calls.values()];
-      if (!step || !states.length) return null;
+      if (!step || !calls.size) return null;
       const { directory, from } = step;
-      if (states.includes('works')) await step.work(isNext);
+      const hadRested = isResting;
+      isResting = ![...calls.values()].includes('works');
       // Should the engine end while the person is asked, what they do until the next start is theirs.
-      return { states: { directory, from, ...(!states.includes('works') && { to: await step.rest() }) } };
+      if (isResting) return hadRested ? null : { states: { directory, from, to: await step.rest() } };
+      await step.work(isNext);
+      return hadRested ? { states: { directory, from } } : null;
     },
-    wrote: async (paths) => step?.wrote(paths),
+    async wrote(paths) {
+      if (step && !(await step.wrote(paths))) unrecorded = true;
+    },
     async end() {
       if (!step) return null;
       const { directory, from } = step;
