@@ -8,7 +8,7 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
 import { isWithin, slashes } from '../tools/places';
-import { identityOf, type Look, statsOf, versionOf } from './look';
+import { identityOf, isFile, type Look, statsOf, versionOf } from './look';
 import { type OwnChange, ownerOf, type Span } from './own-changes';
 import { type Batch, gitOf, isInGit, type Record } from './record';
 import { type Aside, freeName } from './settle';
@@ -278,6 +278,15 @@ function canSwitchBack({ record: { root, contents } }: Undo, folder: string, cha
   return Boolean(branch && isOnBranch && index && contents.isHeld(index)) && !changes.some(({ file }) => file === `${folder}/${branch}`);
 }
 
+/** Git can't have the branches "idea" and "idea/one" at once: where somebody made the first since, the other returns as "idea-one". */
+function refIn(now: ReadonlyMap<string, Look>, file: string): string {
+  for (let folder = dirname(file); folder.includes('/refs/'); folder = dirname(folder)) {
+    const there = now.get(folder);
+    if (there && isFile(there)) return `${folder}-${file.slice(folder.length + 1).replaceAll('/', '-')}`;
+  }
+  return file;
+}
+
 /** Branches that the steps deleted return as files of their own where they had none. */
 function returnPacked({ record: { now, contents }, picture }: Undo, { folder, changes }: Repository, packed: string): void {
   const refsIn = (text: string) => new Map([...text.matchAll(/^([0-9a-f]+) (.+)$/gm)].map(([, id, name]) => [name!, id!]));
@@ -287,8 +296,9 @@ function returnPacked({ record: { now, contents }, picture }: Undo, { folder, ch
     if (file !== `${folder}/packed-refs` || !before || !was || typeof is !== 'string') continue;
     const left = refsIn(is);
     for (const [name, id] of refsIn(was)) {
-      const isThere = left.has(name) || present.has(name) || now.has(`${folder}/${name}`);
-      if (!isThere) picture.set(`${folder}/${name}`, { ...before, text: `${id}\n` });
+      const place = refIn(now, `${folder}/${name}`);
+      const isThere = left.has(name) || present.has(name) || now.has(place);
+      if (!isThere) picture.set(place, { ...before, text: `${id}\n` });
     }
   }
 }
@@ -311,7 +321,7 @@ function onlyDeleted(undo: Undo, repository: Repository): Choice {
     if (switchesBack && (name === 'HEAD' || name === 'index')) return former(change);
     if (SET_UP.test(name)) return change;
     const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);
-    return isMissing(undo, lasts, change) && contents.isHeld(change.before!) && !isPacked ? change : null;
+    return isMissing(undo, lasts, change) && contents.isHeld(change.before!) && !isPacked ? { ...change, file: refIn(now, change.file) } : null;
   };
 }
 

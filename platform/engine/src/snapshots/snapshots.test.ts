@@ -549,6 +549,12 @@ it(
     await back([removed]);
     expect([logOf('mine', 'idea')[0], logOf('mine')[0], inMine('show', 'stash:a.txt')]).toEqual(['person', 'later', 'two']);
 
+    inMine('branch', 'plan/one');
+    const deletedPlan = await step(() => inMine('branch', '-D', 'plan/one'));
+    inMine('branch', 'plan');
+    await back([deletedPlan]);
+    expect([logOf('mine', 'plan')[0], logOf('mine', 'plan-one')[0]]).toEqual(['later', 'later']);
+
     // What is outside needs it.
     const tree = await step(() => inMine('worktree', 'add', '-q', join(base, 'tree')));
     await back([tree]);
