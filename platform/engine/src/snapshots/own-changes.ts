@@ -51,6 +51,8 @@ export function ownerOf(file: string, by: readonly By[], chat: string): { own: B
   return { own, isShared: own.some(({ isCutOff }) => isCutOff) || (others.length > 0 && !(sure(own) && !sure(others))) };
 }
 
+const isAlike = (a: Look | null, b: Look | null) => (a && b ? versionOf(a) === versionOf(b) : a === b);
+
 /** The earliest first. */
 export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'contents'>, chat: string, spans: readonly Span[]): OwnChange[] {
   const found: OwnChange[] = [];
@@ -59,7 +61,7 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
   /** What each step found in the folder and changed or moved, and where. */
   const touched = new Map<Span, { items: Set<string>; places: Set<string> }>();
   /** Seen before a tool had said that it was its work. */
-  const early = new Map<string, { before: Look | null; after: Look }>();
+  const early = new Map<string, { before: Look | null; after: Look | null }>();
   for (const { id, by, changes, told } of batches) {
     const span = spans.find(({ from, to }) => id > from && id <= to);
     if (!span) continue;
@@ -67,16 +69,16 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
     touched.set(span, inside);
     for (const [file, was, after] of changes) {
       const { own, isShared } = ownerOf(file, by, chat);
-      if (!own.length && after && by.some((step) => step.chat === chat)) early.set(file, { before: was, after });
+      if (!own.length && by.some((step) => step.chat === chat)) early.set(file, { before: was, after });
       // A step that didn't wait for the first look has nothing to do with what was there.
       if (!own.length || own.every(({ isLate, since }) => isLate && after && after.changed < since - TICK)) continue;
       const isNamed = own.some(({ files }) => files);
       const isSure = isNamed || told === chat;
       // The tool's word for what was seen before it came.
-      const isAgain = was && after && isUntouched(was, after);
+      const isAgain = was && after ? isUntouched(was, after) : was === after;
       const missed = isAgain ? early.get(file) : undefined;
       const before = missed ? missed.before : was;
-      if (isAgain && !(missed && versionOf(missed.after) === versionOf(after))) {
+      if (isAgain && !(missed && isAlike(missed.after, after))) {
         const seen = found.findLast((change) => change.file === file);
         if (seen) seen.isSure = isSure;
         continue;

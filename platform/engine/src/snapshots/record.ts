@@ -206,7 +206,7 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
     for (const file of files) for (let folder = dirname(file); folder !== '.'; folder = dirname(folder)) folders.add(folder);
     const changes = [...folders, ...files].flatMap((file): Change[] => {
       const [before, after] = [now.get(file) ?? null, lookAt(join(root, file))];
-      if (!after) return before ? [[file, before, null]] : [];
+      if (!after) return [[file, before, null]];
       // A look may have come between the work and this word: then the same again says whose it was.
       return [changeOf(file, after) ?? [file, after, after]];
     });

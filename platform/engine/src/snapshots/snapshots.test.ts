@@ -636,20 +636,23 @@ it('tells what tools say they wrote from what else changed meanwhile, and sees w
 });
 
 it('takes back only what its tools tell where these tell all, whoever looks in between', async () => {
-  for (const file of ['old.docx', 'notes.txt']) put(file, file);
+  for (const file of ['old.docx', 'old.pdf', 'notes.txt']) put(file, file);
   await age();
   const done = await snapshots.begin([folder], { chat: 'a', home: folder, files: [] });
   for (const isSeen of [false, true]) {
     const files = [`new/${isSeen}/a.docx`, isSeen ? 'old.docx' : 'b.docx'];
     for (const file of files) put(file, `${file} by a tool`);
     put('notes.txt', `by the person ${isSeen}`);
-    if (isSeen) await step(() => {}, { chat: 'b', files: [] });
-    await done.wrote(files.map(at));
+    if (isSeen) {
+      rmSync(at('old.pdf'));
+      await step(() => {}, { chat: 'b', files: [] });
+    }
+    await done.wrote([...files, 'old.pdf'].map(at));
   }
   const { to, files } = await done.end();
-  expect(files.sort()).toEqual(['b.docx', 'new/false/a.docx', 'new/true/a.docx', 'old.docx']);
+  expect(files.sort()).toEqual(['b.docx', 'new/false/a.docx', 'new/true/a.docx', 'old.docx', 'old.pdf']);
   expect(await back([{ ...done, to }])).toMatchObject({ meanwhile: [], asides: [], stayed: [] });
-  expect([readdirSync(folder), text('old.docx'), text('notes.txt')]).toEqual([['notes.txt', 'old.docx'], 'old.docx', 'by the person true']);
+  expect([readdirSync(folder), text('old.docx'), text('notes.txt')]).toEqual([['notes.txt', 'old.docx', 'old.pdf'], 'old.docx', 'by the person true']);
 });
 
 it('a file that a step fetched and then changed is kept, also when something looked at the folder in between', async () => {
