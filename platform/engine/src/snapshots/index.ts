@@ -21,7 +21,7 @@ const MOST_FILES = 200_000;
 /** How long a step waits at most, and of that for a project that is looked over for the first time, in ms. */
 const PATIENCE = 1500;
 const FIRST_LOOK = 1000;
-const TRIES = 3;
+const TRIES = 20;
 const LONGEST_FORMER = 14 * 24 * 3_600_000;
 
 /** What earlier versions kept is of use only to them, should the person go back to one. */
@@ -191,15 +191,21 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
   }
 
   async function attempt(record: Record, chat: string, steps: readonly Step[], leave?: Leave): Promise<PutBackFiles> {
+    const changing = new Set<string>();
+    /** Servers write their logs all the time: such files are left, so that all others can go back. */
+    const restless: string[] = [];
     for (let count = 1; ; count++) {
       try {
-        return await takeBack(record, chat, steps, leave);
+        const done = await takeBack(record, chat, steps, { steps: leave?.steps ?? [], files: [...(leave?.files ?? []), ...restless] });
+        return { ...done, stayed: [...done.stayed, ...restless] };
       } catch (error) {
         const isFull = isDiskFull(error);
         if (isFull && count > 1)
           throw new Refusal(507, 'The disk is full, so not every file could be put back. Free some space, then undo again.', 'disk_full');
         if (isFull) await record.inTurn(() => record.rest(true));
         else if (!(error instanceof Outdated) || count === TRIES) throw error;
+        else if (changing.has(error.file)) restless.push(error.file);
+        else changing.add(error.file);
       }
     }
   }

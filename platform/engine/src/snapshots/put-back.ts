@@ -4,8 +4,9 @@
  */
 import { existsSync } from 'node:fs';
 import { chmod, copyFile, link, mkdir, rm, rmdir, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { createJournal } from '../store/journal';
+import { slashes } from '../tools/places';
 import { carry, inFolder, likeBefore } from './carry';
 import type { Put } from './compare';
 import { createContents } from './contents';
@@ -27,7 +28,11 @@ type Act =
 type Note = { chat: string; away: string } | Act;
 
 /** Somebody wrote into a file just now: a new plan takes care of it. */
-export class Outdated extends Error {}
+export class Outdated extends Error {
+  constructor(readonly file: string) {
+    super(`${file} has just changed.`);
+  }
+}
 
 /** Where an undo keeps files when the record lies on another disk. */
 export const AWAY = '.vantle-undo';
@@ -93,9 +98,9 @@ function markOf(path: string): Mark {
   return { size: found?.size ?? 0, time: found?.mtimeMs ?? 0, inode: found?.ino ?? 0 };
 }
 
-async function carryOut(act: Act): Promise<void> {
+async function carryOut(act: Act, root: string): Promise<void> {
   if ('move' in act) {
-    if (statsOf(act.to)) throw new Outdated(act.to);
+    if (statsOf(act.to)) throw new Outdated(slashes(relative(root, act.to)));
     await carry(act.move, act.to);
   } else if ('drop' in act) await inFolder(dirname(act.drop), () => rmdir(onDisk(act.drop)));
   else if ('make' in act) await inFolder(dirname(act.make), () => mkdir(onDisk(act.make), { recursive: true, mode: act.mode | 0o700 }));
@@ -189,7 +194,7 @@ export async function putBack(plan: Plan, record: Record, chat: string, tell: (p
     }
     tell(acts.flatMap(pathsIn));
     note.append(...acts);
-    for (const act of acts) await carryOut(act);
+    for (const act of acts) await carryOut(act, root);
   } catch (error) {
     await mend(place);
     throw error;

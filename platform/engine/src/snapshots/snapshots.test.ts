@@ -357,6 +357,18 @@ describe('an undo', () => {
     expect([stayed, asides, text('both'), text('both (before undo)')]).toEqual([['b.txt'], [{ file: 'both', name: 'both (before undo)' }], 'old', 'b']);
   });
 
+  it('leaves a file that a server writes all the time, and takes the others back', async () => {
+    for (const file of ['a', 'server.log']) put(file, 'old');
+    const done = await step(() => ['a', 'server.log'].map((file) => put(file, 'agent')));
+    const server = setInterval(() => appendFileSync(at('server.log'), '.'), 1);
+    try {
+      expect(await back([done])).toMatchObject({ stayed: ['server.log'], asides: [] });
+    } finally {
+      clearInterval(server);
+    }
+    expect([text('a'), text('server.log').slice(0, 6)]).toEqual(['old', 'agent.']);
+  });
+
   it('does nothing by a plan that is older than what somebody wrote just now', async () => {
     put('a.txt', 'agent');
     const plan = {
