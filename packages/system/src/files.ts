@@ -11,13 +11,16 @@ const PAUSE = 50;
 
 const isHeld = (error: unknown) => process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
 
-const heldError = (path: string, cause: unknown) =>
-  Object.assign(new Error(`Another program holds "${basename(path)}", perhaps an editor or a virus scanner. Close it there, then try again.`, { cause }), {
-    code: (cause as NodeJS.ErrnoException).code,
-  });
+const heldError = (path: string | Buffer, cause: unknown) =>
+  Object.assign(
+    new Error(`Another program holds "${basename(String(path))}", perhaps an editor or a virus scanner. Close it there, then try again.`, { cause }),
+    {
+      code: (cause as NodeJS.ErrnoException).code,
+    },
+  );
 
 /** Renames, over a file of that name if there is one. */
-export async function putInPlace(from: string, to: string): Promise<void> {
+export async function putInPlace(from: string | Buffer, to: string | Buffer): Promise<void> {
   for (const until = Date.now() + PATIENCE; ; await sleep(PAUSE)) {
     try {
       return await rename(from, to);

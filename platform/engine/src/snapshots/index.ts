@@ -9,11 +9,12 @@ import type { BegunStep, Leave, PutBackFiles, Snapshots, Step, StepOptions, Take
 import { isWithin, slashes } from '../tools/places';
 import { isDiskFull } from './carry';
 import { createIgnored } from './ignored';
-import { isFolder } from './look';
+import { isFolder, isOthersFolder } from './look';
 import { deletedByOthers, ownChanges, tracesOf } from './own-changes';
 import { AWAY, actsOf, mend, Outdated, putBack } from './put-back';
 import { createRecord, FolderGone, type Record, type Worker } from './record';
 import { changesSince, rowsOfPlan } from './rows';
+import { folderOf } from './settle';
 import { type Plan, planUndo } from './undo-plan';
 
 /** In a larger folder only the files that the agent names are recorded. */
@@ -152,7 +153,10 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     await record.copyAll(changes.flatMap(({ file, before, after }) => [before, after, record.now.get(file) ?? null].map((look) => [file, look] as const)));
     const sizes = new Set(changes.map(({ after }) => after?.size));
     await record.copyAll(deletedByOthers(record, chat, steps).filter(([, { size }]) => sizes.has(size)));
+    const closed = new Set([...new Set(changes.map(({ file }) => folderOf(file)))].filter((folder) => isOthersFolder(join(record.root, folder))));
+    for (const { file } of changes) if (closed.has(folderOf(file))) left.add(file);
     const plan = planUndo(record, chat, steps, left);
+    plan.stayed.push(...[...closed].filter((folder) => !closed.has(folderOf(folder))));
     if (!existsSync(record.root) && !plan.goneFolders.some(({ folder }) => folder === ''))
       throw new FolderGone(`The folder ${record.root} is no longer there.`);
     return plan;

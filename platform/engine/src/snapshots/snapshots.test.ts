@@ -3,12 +3,15 @@ import { createHash } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
+  closeSync,
+  constants,
   cpSync,
   existsSync,
   linkSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -357,6 +360,17 @@ describe('an undo', () => {
     expect([stayed, asides, text('both'), text('both (before undo)')]).toEqual([['b.txt'], [{ file: 'both', name: 'both (before undo)' }], 'old', 'b']);
   });
 
+  // An administrator may change everything.
+  it.runIf(isPosix && process.geteuid?.() !== 0)('leaves what lies in a folder of another user, and takes the rest back', async () => {
+    put('a', 'old');
+    const done = await step(() => [put('a', 'agent'), put('dist/x', 'agent')]);
+    chmodSync(at('dist'), 0o555);
+    const other = vi.spyOn(process, 'geteuid').mockReturnValue(4242);
+    const { stayed } = await back([done]).finally(() => other.mockRestore());
+    chmodSync(at('dist'), 0o755);
+    expect([stayed, text('a'), text('dist/x')]).toEqual([['dist'], 'old', 'agent']);
+  });
+
   it('leaves a file that a server writes all the time, and takes the others back', async () => {
     for (const file of ['a', 'server.log']) put(file, 'old');
     const done = await step(() => ['a', 'server.log'].map((file) => put(file, 'agent')));
@@ -421,6 +435,19 @@ describe('an undo', () => {
     symlinkSync(base, at('a'));
     await back([done]);
     expect([text('a'), lstatSync(at('a')).mode]).toEqual(['old', mode]);
+  });
+
+  it.skipIf(isPosix)('waits a moment for programs that hold a file, and then names it and changes nothing', async () => {
+    for (const file of ['a', 'b']) put(file, 'old');
+    const done = await step(() => ['a', 'b'].map((file) => put(file, 'agent')));
+    await copied(done);
+    const alone = 0x10000000;
+    const held = openSync(at('b'), constants.O_RDWR | alone);
+    await expect(back([done])).rejects.toThrow('Another program holds "b"');
+    setTimeout(() => closeSync(held), 300);
+    expect(text('a')).toBe('agent');
+    await back([done]);
+    expect(['a', 'b'].map(text)).toEqual(['old', 'old']);
   });
 
   it('that fails at any point leaves everything as it was', async () => {
