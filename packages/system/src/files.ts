@@ -19,14 +19,14 @@ const heldError = (path: string | Buffer, cause: unknown) =>
     },
   );
 
-/** Renames, over a file of that name if there is one. */
-export async function putInPlace(from: string | Buffer, to: string | Buffer): Promise<void> {
+/** Renames, over a file of that name if there is one. `shown`: the name that the person knows. */
+export async function putInPlace(from: string | Buffer, to: string | Buffer, shown = to): Promise<void> {
   for (const until = Date.now() + PATIENCE; ; await sleep(PAUSE)) {
     try {
       return await rename(from, to);
     } catch (error) {
       if (!isHeld(error)) throw error;
-      if (Date.now() > until) throw heldError(to, error);
+      if (Date.now() > until) throw heldError(shown, error);
     }
   }
 }

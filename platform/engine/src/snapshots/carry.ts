@@ -36,7 +36,7 @@ export async function inFolder<T>(folder: string, task: () => Promise<T>): Promi
 
 async function move(from: string, to: string): Promise<void> {
   try {
-    await putInPlace(onDisk(from), onDisk(to));
+    await putInPlace(onDisk(from), onDisk(to), onDisk(from));
   } catch (error) {
     const look = codeOf(error) === 'EXDEV' ? lookAt(from) : null;
     if (!look || look.to !== undefined) throw error;

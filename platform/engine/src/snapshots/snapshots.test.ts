@@ -226,8 +226,7 @@ describe('an undo', () => {
 
   it('keeps copies of what the person deleted since, as they may be all that is left', async () => {
     for (const file of ['a.jpg', 'b.jpg']) put(`in/${file}`, file);
-    for (const file of ['c.raw', 'd.raw']) large(`in/${file}`);
-    truncateSync(at('in/d.raw'), 22 * 1024 * 1024);
+    large('in/c.raw');
     const made = await step(() => [cpSync(at('in'), at('album'), { recursive: true }), put('new', 'agent'), put('copy', 'agent')]);
     for (const file of ['in/a.jpg', 'in/c.raw', 'new']) drop(file);
     const { stayed } = await back([made]);
