@@ -1,6 +1,6 @@
 /** Moves files whatever stands in the way: another disk, or a folder that takes no new files. */
 import { chmod, copyFile, rename, rm, utimes } from 'node:fs/promises';
-import { dirname, parse } from 'node:path';
+import { dirname, join } from 'node:path';
 import { putInPlace } from '@agent-vantle/system/files';
 import { isLink, type Look, lookAt, rights, statsOf } from './look';
 import { onDisk } from './names';
@@ -40,8 +40,8 @@ async function move(from: string, to: string): Promise<void> {
   } catch (error) {
     const look = codeOf(error) === 'EXDEV' ? lookAt(from) : null;
     if (!look || look.to !== undefined) throw error;
-    const { dir, base } = parse(to);
-    const beside = `${dir}/.${base}.tmp`;
+    // Its own name with an addition may be too long.
+    const beside = join(dirname(to), '.vantle-undo.tmp');
     try {
       await copyFile(onDisk(from), onDisk(beside));
       await likeBefore(beside, look);

@@ -24,10 +24,18 @@ export interface Settled {
 
 export const folderOf = (file: string) => file.slice(0, Math.max(0, file.lastIndexOf('/')));
 
+/** In bytes, on most disks. */
+const LONGEST_NAME = 255;
+
 /** "report.md" makes room as "report (before undo).md". */
 export function freeName(path: string, isTaken: (path: string) => boolean): string {
   const { dir, name, ext } = parse(path);
-  const named = (number: number) => `${dir && dir !== '/' ? `${dir}/` : dir}${name} (before undo)${number > 1 ? ` ${number}` : ''}${ext}`;
+  const named = (number: number) => {
+    const end = ` (before undo)${number > 1 ? ` ${number}` : ''}${ext}`;
+    const letters = [...name];
+    while (letters.length > 1 && Buffer.byteLength(letters.join('') + end) > LONGEST_NAME) letters.pop();
+    return `${dir && dir !== '/' ? `${dir}/` : dir}${letters.join('')}${end}`;
+  };
   let number = 1;
   while (isTaken(named(number))) number++;
   return named(number);

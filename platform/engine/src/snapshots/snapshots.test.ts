@@ -237,6 +237,15 @@ describe('an undo', () => {
     ]);
   });
 
+  it('keeps a version beside a file whose name is as long as can be', async () => {
+    const name = `${'ü'.repeat(125)}.md`;
+    put(name, 'old');
+    const done = await step(() => put(name, 'agent'));
+    put(name, 'person');
+    const { asides } = await back([done]);
+    expect([text(name), text(asides[0]!.name)]).toEqual(['old', 'person']);
+  });
+
   it('follows files that took each other’s place step by step', async () => {
     for (const file of ['logo.png', 'l1', 'l2']) put(file, file);
     const steps = [];
