@@ -55,12 +55,14 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
   }
 
   async function run(call: Call, repeats: number, session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, listener: StepListener) {
+    // On a full disk it fails: the call hears of that when it wants to work.
+    const tell = (state: CallState) => void listener.follow(call, state).catch(() => undefined);
     const permit: ToolContext['permit'] = async (request) => {
-      await authority.permit(session, agent, request, call.id, signal, () => void listener.follow(call, 'waits'));
+      await authority.permit(session, agent, request, call.id, signal, () => tell('waits'));
       await listener.follow(call, 'works');
     };
     const waiting = async <T>(task: Promise<T>): Promise<T> => {
-      void listener.follow(call, 'waits');
+      tell('waits');
       const result = await task;
       await listener.follow(call, 'works');
       return result;
@@ -94,7 +96,7 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
       if (signal.aborted) return answer.fail(call, INTERRUPTED);
       return answer.fail(call, { type: 'tool_error', message: (error as Error)?.message || 'The tool failed.' });
     } finally {
-      void listener.follow(call, 'over');
+      tell('over');
     }
     answer.succeed(call, result);
   }
