@@ -141,8 +141,8 @@ export interface BegunStep {
   from: number;
   /** Not all that it can reach is recorded. */
   isPart: boolean;
-  /** None of it is at work until `work`: what changes meanwhile is others' doing. Gives its end so far. */
-  rest(): Promise<number>;
+  /** None of it is at work until `work`: what changes meanwhile is others' doing. */
+  rest(): Promise<void>;
   /** `isNext`: what was at work before has ended, and this may go on with its files. */
   work(isNext: boolean): Promise<void>;
   /** Some of what it did, by these whole paths; null: it may have changed anything. False when that can't be taken back. */

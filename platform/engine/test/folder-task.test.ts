@@ -305,6 +305,21 @@ onPosix.each<[string, string[], string[]]>([
   await careful.close();
 });
 
+onPosix('takes back what a helper had done when the engine was killed', async () => {
+  const chat = await bench.newChat();
+  const run = (command: string) => ({ calls: [{ name: 'shell', input: { command } }] });
+  bench.model.say(
+    { calls: [{ name: 'subagent', input: { agent: 'general', description: 'Help', prompt: 'Help' } }] },
+    run('echo helper > done.txt'),
+    run('echo helper > begun.txt; sleep 60'),
+  );
+  const { body: message } = await bench.prompt(chat, 'Go');
+  await expect.poll(() => existsSync(at('begun.txt')), { timeout: 10_000 }).toBe(true);
+  await bench.restart();
+  await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: message.id, files: true });
+  expect(existsSync(at('done.txt'))).toBe(false);
+});
+
 it("takes back the files that the application's tools say they wrote, and no others", async () => {
   const program = join(bench.data, 'server.cjs');
   writeFileSync(

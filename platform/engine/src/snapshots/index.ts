@@ -119,14 +119,12 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     return {
       directory: root,
       from: from ?? known,
-      async rest() {
-        await inTurn(async () => {
+      rest: () =>
+        inTurn(async () => {
           if (hasWorked) await record.update();
           hasWorked = false;
           worker.noted.add(root);
-        });
-        return record.last;
-      },
+        }),
       work: (isNext) =>
         inTurn(async () => {
           hasWorked = true;

@@ -73,10 +73,8 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
       const { directory, from } = step;
       const hadRested = isResting;
       isResting = ![...calls.values()].includes('works');
-      // Should the engine end while the person is asked, what they do until the next start is theirs.
-      if (isResting) return hadRested ? null : { states: { directory, from, to: await step.rest() } };
-      await step.work(isNext);
-      return hadRested ? { states: { directory, from } } : null;
+      await (isResting ? step.rest() : step.work(isNext));
+      return isResting === hadRested ? null : { states: { directory, from }, ...(isResting && { isResting }) };
     },
     async wrote(paths) {
       if (step && !(await step.wrote(paths))) unrecorded = true;
@@ -98,9 +96,11 @@ export async function noteCutOffStep({ store, snapshots }: Services, sessionID: 
   const { states } = message?.kept ?? {};
   if (!session || !message || !isStep(states) || states.to !== undefined) return;
   const { directory, from } = states;
-  const options = { chat: rootOf(store, sessionID), home: homeOf(session) };
+  // When the engine ended while the person was asked, what they did until this start is theirs.
+  const options = { chat: rootOf(store, sessionID), home: homeOf(session), ...(message.kept?.isResting && { files: [] }) };
   const { to, files } = await snapshots.settle({ directory, from, since: message.time.created }, options);
-  const kept = { ...message.kept, states: { directory, from, to } };
+  const { isResting: _, ...earlier } = message.kept ?? {};
+  const kept = { ...earlier, states: { directory, from, to } };
   log.update(message.id, { kept, ...(files.length && { snapshot: { files: files.map(seenFrom(options.home, directory)) } }) });
 }
 
