@@ -184,7 +184,9 @@ function open(given: string | string[], path: string, { fresh = false }: WriteOp
 
 /** Makes a folder, with those above it that are missing. */
 export function makeFolderIn(folders: string | string[], path: string): void {
-  hold(realFolders(folders), allowed(folders, path)).release();
+  const place = allowed(folders, path);
+  hold(realFolders(folders), place).release();
+  noteWritten(place);
 }
 
 /** Makes missing folders, too. Answers where the file really lies. */

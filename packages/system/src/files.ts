@@ -11,19 +11,22 @@ const PAUSE = 50;
 
 const isHeld = (error: unknown) => process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
 
-const heldError = (path: string, cause: unknown) =>
-  Object.assign(new Error(`Another program holds "${basename(path)}", perhaps an editor or a virus scanner. Close it there, then try again.`, { cause }), {
-    code: (cause as NodeJS.ErrnoException).code,
-  });
+const heldError = (path: string | Buffer, cause: unknown) =>
+  Object.assign(
+    new Error(`Another program holds "${basename(String(path))}", perhaps an editor or a virus scanner. Close it there, then try again.`, { cause }),
+    {
+      code: (cause as NodeJS.ErrnoException).code,
+    },
+  );
 
-/** Renames, over a file of that name if there is one. */
-export async function putInPlace(from: string, to: string): Promise<void> {
+/** Renames, over a file of that name if there is one. `shown`: the name that the person knows. */
+export async function putInPlace(from: string | Buffer, to: string | Buffer, shown = to): Promise<void> {
   for (const until = Date.now() + PATIENCE; ; await sleep(PAUSE)) {
     try {
       return await rename(from, to);
     } catch (error) {
       if (!isHeld(error)) throw error;
-      if (Date.now() > until) throw heldError(to, error);
+      if (Date.now() > until) throw heldError(shown, error);
     }
   }
 }

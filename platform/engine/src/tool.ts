@@ -52,8 +52,8 @@ export interface ToolContext {
   signal: AbortSignal;
   /** Asks the rules, and the person when they say so. Resolves when allowed, throws a ToolError when refused. */
   permit(request: Pick<WirePermissionRequest, 'action' | 'resources'> & Partial<Pick<WirePermissionRequest, 'save' | 'message' | 'metadata'>>): Promise<void>;
-  /** Says which files the call has just written or deleted, by their whole paths: an undo tells them from what others did meanwhile. */
-  wrote(paths: readonly string[]): Promise<void>;
+  /** Says which files the call has just written or deleted, by their whole paths: an undo tells them from what others did meanwhile. Null when the call broke off and nobody knows. */
+  wrote(paths: readonly string[] | null): Promise<void>;
   /** Shows a form and waits for the answer; throws a ToolError when it is dismissed. */
   ask(form: Pick<WireForm, 'title' | 'fields'>): Promise<Answered>;
   /** Runs a helper chat to its end and gives its last text. */
@@ -71,6 +71,8 @@ export interface Tool {
   action: string;
   /** The tool server that it belongs to. */
   server?: string;
+  /** It says of each file that it writes or deletes, and changes no others. */
+  tellsFiles?: boolean;
   run(input: Record<string, unknown>, context: ToolContext): Promise<ToolResult>;
 }
 
@@ -139,8 +141,12 @@ export interface BegunStep {
   from: number;
   /** Not all that it can reach is recorded. */
   isPart: boolean;
-  /** Some of what it did, by these whole paths. */
-  wrote(paths: readonly string[]): Promise<void>;
+  /** None of it is at work until `work`: what changes meanwhile is others' doing. */
+  rest(): Promise<void>;
+  /** `isNext`: what was at work before has ended, and this may go on with its files. */
+  work(isNext: boolean): Promise<void>;
+  /** Some of what it did, by these whole paths; null: it may have changed anything. False when that can't be taken back. */
+  wrote(paths: readonly string[] | null): Promise<boolean>;
   /** Records the end, and gives the files that the step changed, without what programs make. */
   end(): Promise<{ to: number; files: string[] }>;
 }
@@ -150,7 +156,7 @@ export interface StepOptions {
   chat: string;
   /** The chat's own folder. */
   home: string;
-  /** Whole paths; left out when the step may change anything. */
+  /** Whole paths; left out when the step may change anything. What its tools say that they wrote comes to them. */
   files?: string[];
 }
 

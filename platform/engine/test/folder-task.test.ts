@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
@@ -238,26 +239,115 @@ describe('turns that were taken back', GIT_HEAVY, () => {
 });
 
 onPosix('takes what the person does while a step waits for them, or runs, as theirs', async () => {
-  const careful = await startBench({ config: { permission: { '*': 'allow', shell: 'ask' } } });
+  const careful = await startBench({ config: { permission: { '*': 'allow', shell: { '*': 'ask', 'cat *': 'allow' } } } });
   const file = (name: string) => join(careful.folder, name);
   const chat = await careful.newChat();
   const calls = [
     { name: 'shell', input: { command: 'echo agent > a.txt' } },
     { name: 'write', input: { path: 'b.txt', content: 'agent' } },
+    { name: 'shell', input: { command: 'cat pipe' } },
   ];
-  careful.model.say({ calls: [calls[0]!] }, { calls: [calls[1]!] }, { text: 'Done.' });
+  careful.model.say(...calls.map((call) => ({ calls: [call] })), { text: 'Done.' });
   careful.onFrame((frame) => {
-    // Between the second call and its result.
-    if (frame.type === 'session.tool.called' && frame.data.name === 'write') writeFileSync(file('meanwhile.txt'), 'mine');
+    // Between a call and its result.
+    if (frame.type !== 'session.tool.called') return;
+    if (frame.data.name === 'write') writeFileSync(file('meanwhile.txt'), 'mine');
   });
   const end = careful.ask(chat, 'Go');
   const { data } = await careful.frame('permission.asked');
   writeFileSync(file('waiting.txt'), 'mine');
+  execFileSync('mkfifo', [file('pipe')]);
   await careful.call('POST', `/api/session/${chat}/permission/${data.id}/reply`, { decision: 'once' });
+  // Reads until somebody writes.
+  const pipe = await open(file('pipe'), 'w');
+  writeFileSync(file('looked.txt'), 'mine');
+  await pipe.close();
   await end;
   const changed = (await careful.call<WireDiff[]>('GET', `/api/session/${chat}/diff`)).body.map((row) => row.file);
   expect(changed.sort()).toEqual(['a.txt', 'b.txt']);
   await careful.close();
+});
+
+onPosix.each<[string, string[], string[]]>([
+  ['refused', ['a.txt'], ['reject']],
+  ['refused, a command among them,', ['a.txt', 'shell'], ['reject', 'reject']],
+  ['allowed one after the other', ['a.txt', 'b.txt'], ['once', 'once']],
+  ['allowed before a command', ['a.txt', 'shell'], ['once', 'once']],
+  ['cut off with the engine', ['a.txt'], ['end']],
+])('keeps what the person writes while the agent asks for edits that are %s', async (_, names, decisions) => {
+  const careful = await startBench({ config: { permission: { '*': 'allow', edit: 'ask', shell: 'ask' } } });
+  const file = (name: string) => join(careful.folder, name);
+  const old = 'one\ntwo\nthree\n';
+  const mine = ['a.txt', 'b.txt', 'c.txt'];
+  for (const name of mine) writeFileSync(file(name), old);
+  const chat = await careful.newChat();
+  const edit = (filePath: string) => ({ name: 'edit', input: { filePath, oldString: 'one', newString: 'agent' } });
+  careful.model.say({ calls: names.map((name) => (name === 'shell' ? { name, input: { command: 'echo x > x.txt' } } : edit(name))) }, { text: 'Done.' });
+  const from = careful.frames.length;
+  const { body: message } = await careful.prompt(chat, 'Go');
+  const asked = new Set<string>();
+  for (const decision of decisions) {
+    const { data } = await careful.frame('permission.asked', (frame) => !asked.has(frame.data.id), from);
+    asked.add(data.id);
+    // What was allowed before is done by the time the person writes.
+    await new Promise((done) => setTimeout(done, 300));
+    // An edit of a file that the person went on with is refused: they come to it when it is done.
+    const written = decision === 'once' && asked.size === 1 ? ['c.txt'] : mine;
+    for (const name of written) appendFileSync(file(name), `person ${asked.size}\n`);
+    if (decision === 'end') await careful.restart();
+    else await careful.call('POST', `/api/session/${chat}/permission/${data.id}/reply`, { decision });
+  }
+  if (!decisions.includes('end')) await careful.ended(chat, from);
+  const written = mine.map((name) => readFileSync(file(name), 'utf8').replace('agent', 'one'));
+  const { body } = await careful.call('POST', `/api/session/${chat}/revert/stage`, { messageID: message.id, files: true });
+  expect([mine.map((name) => readFileSync(file(name), 'utf8')), existsSync(file('x.txt')), body]).toMatchObject([written, false, { lost: [], asides: [] }]);
+  expect(written[2]).toBe(old + decisions.map((__, index) => `person ${index + 1}\n`).join(''));
+  await careful.close();
+});
+
+onPosix('takes back what a helper had done when the engine was killed', async () => {
+  const chat = await bench.newChat();
+  const run = (command: string) => ({ calls: [{ name: 'shell', input: { command } }] });
+  bench.model.say(
+    { calls: [{ name: 'subagent', input: { agent: 'general', description: 'Help', prompt: 'Help' } }] },
+    run('echo helper > done.txt'),
+    run('echo helper > begun.txt; sleep 60'),
+  );
+  const { body: message } = await bench.prompt(chat, 'Go');
+  await expect.poll(() => existsSync(at('begun.txt')), { timeout: 10_000 }).toBe(true);
+  await bench.restart();
+  await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: message.id, files: true });
+  expect(existsSync(at('done.txt'))).toBe(false);
+});
+
+it("takes back the files that the application's tools say they wrote, and no others", async () => {
+  const program = join(bench.data, 'server.cjs');
+  writeFileSync(
+    program,
+    `require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+      const { id, method, params } = JSON.parse(line);
+      const answer = (result) => console.log(JSON.stringify({ jsonrpc: '2.0', id, result }));
+      if (method === 'initialize') answer({ protocolVersion: params.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: 't', version: '1' } });
+      if (method === 'tools/list') answer({ tools: [{ name: 'make', inputSchema: { type: 'object' } }] });
+      if (method !== 'tools/call') return;
+      const [made, mine] = ['made.txt', 'mine.txt'].map((name) => require('path').join(process.cwd(), name));
+      require('fs').writeFileSync(made, 'agent');
+      // The person writes while it works.
+      require('fs').appendFileSync(mine, 'person');
+      answer({ content: [], _meta: { 'agent-vantle/written': [made] } });
+    });`,
+  );
+  writeFileSync(at('mine.txt'), '');
+  const here = new URLSearchParams({ 'location[directory]': bench.folder });
+  const from = bench.frames.length;
+  await bench.call('PUT', `/api/experimental/mcp/agent-vantle-x?${here}`, { config: { type: 'local', command: [process.execPath, program] } });
+  await bench.frame('mcp.tools.changed', undefined, from);
+  const chat = await bench.newChat();
+  bench.model.say({ calls: [{ name: 'agent-vantle-x_make', input: {} }] }, { text: 'Done.' });
+  await bench.ask(chat, 'Go');
+  expect([read('made.txt'), read('mine.txt')]).toEqual(['agent', 'person']);
+  const { body } = await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: (await bench.messages(chat))[0]!.id, files: true });
+  expect([existsSync(at('made.txt')), read('mine.txt'), body]).toMatchObject([false, 'person', { meanwhile: [] }]);
 });
 
 onPosix('brings back a large file and an ignored one that a command removed', async () => {
@@ -328,6 +418,19 @@ onPosix('brings back what a command of a chat in a folder of its own removed aro
     expect([command, read('x/deep/a.txt'), read('README.md'), body]).toMatchObject([command, 'mine', 'mine', { lost: [], stayed: [], unrecorded: false }]);
     await bench.call('POST', `/api/session/${chat}/revert/commit`, {});
   }
+});
+
+onPosix('keeps a file that a command moved here and an edit changed at once', async () => {
+  const outside = join(bench.data, 'letter.txt');
+  writeFileSync(outside, 'from the person\ntwo\n');
+  await new Promise((done) => setTimeout(done, 100));
+  const chat = await bench.newChat();
+  const edit = { name: 'edit', input: { filePath: 'letter.txt', oldString: 'two', newString: 'agent' } };
+  bench.model.say({ calls: [{ name: 'shell', input: { command: `mv '${outside}' .` } }, edit] }, { text: 'Done.' });
+  await bench.ask(chat, 'Go');
+  expect(read('letter.txt')).toContain('agent');
+  await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: (await bench.messages(chat))[0]!.id, files: true });
+  expect(read('letter.txt')).toBe('from the person\ntwo\n');
 });
 
 onPosix('leaves what another chat wrote while a command ran', async () => {

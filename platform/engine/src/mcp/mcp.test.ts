@@ -94,12 +94,15 @@ describe('local tool servers', () => {
 
   it("are believed to have written files only where they are the application's", async () => {
     start({ mine: local(), 'agent-vantle-web': local() });
-    const written: string[] = [];
-    trial.context.wrote = async (paths) => void written.push(...paths);
+    const written: (string | null)[] = [];
+    trial.context.wrote = async (paths) => void written.push(...(paths ?? [null]));
     await expect(call('mine_write')).rejects.toThrow('half done');
     expect(written).toEqual([]);
     await expect(call('agent-vantle-web_write')).rejects.toThrow('half done');
     expect(written).toEqual(['/a.txt']);
+    // Nobody knows what it did before.
+    await expect(call('agent-vantle-web_die')).rejects.toThrow();
+    expect(written).toEqual(['/a.txt', null]);
   });
 
   onPosix('fail alone, with a reason that holds no secret', async () => {

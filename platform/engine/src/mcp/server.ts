@@ -295,6 +295,7 @@ export function connectServer(options: Options): Server {
           name: fullName,
           action: fullName,
           server: name,
+          tellsFiles: isOwn,
           description: tool.description,
           // Its dialect is of no use to a model, and each request would carry it.
           parameters: { ...tool.inputSchema, $schema: undefined, properties: tool.inputSchema.properties ?? {} },
@@ -312,7 +313,10 @@ export function connectServer(options: Options): Server {
             });
             calls++;
             try {
-              const answer = await call(tool.name, input, context);
+              const answer = await call(tool.name, input, context).catch(async (error) => {
+                await context.wrote(null);
+                throw error;
+              });
               const written = isOwn && answer._meta?.[WRITTEN_FILES];
               if (Array.isArray(written)) await context.wrote(written.filter((path) => typeof path === 'string'));
               return await toolResult(answer, fullName, output.of(context.chat));

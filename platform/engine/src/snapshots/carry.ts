@@ -1,6 +1,7 @@
 /** Moves files whatever stands in the way: another disk, or a folder that takes no new files. */
 import { chmod, copyFile, rename, rm, utimes } from 'node:fs/promises';
-import { dirname, parse } from 'node:path';
+import { dirname, join } from 'node:path';
+import { putInPlace } from '@agent-vantle/system/files';
 import { isLink, type Look, lookAt, rights, statsOf } from './look';
 import { onDisk } from './names';
 
@@ -35,12 +36,12 @@ export async function inFolder<T>(folder: string, task: () => Promise<T>): Promi
 
 async function move(from: string, to: string): Promise<void> {
   try {
-    await rename(onDisk(from), onDisk(to));
+    await putInPlace(onDisk(from), onDisk(to), onDisk(from));
   } catch (error) {
     const look = codeOf(error) === 'EXDEV' ? lookAt(from) : null;
     if (!look || look.to !== undefined) throw error;
-    const { dir, base } = parse(to);
-    const beside = `${dir}/.${base}.tmp`;
+    // Its own name with an addition may be too long.
+    const beside = join(dirname(to), '.vantle-undo.tmp');
     try {
       await copyFile(onDisk(from), onDisk(beside));
       await likeBefore(beside, look);

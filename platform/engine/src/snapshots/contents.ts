@@ -32,7 +32,12 @@ export function createContents(place: string) {
   const hashes = new Map<string, string>();
   const sizes = new Map<string, number>();
   const linked = new Set(namesOf(links));
-  for (const { version, hash, size } of journal.read()) note(version, hash, size);
+  // After a power cut the newest may be empty.
+  const whole = new Map<string, boolean>();
+  for (const { version, hash, size } of journal.read()) {
+    if (!whole.has(hash)) whole.set(hash, statsOf(join(copies, hash))?.size === size);
+    if (whole.get(hash)) note(version, hash, size);
+  }
   let total = [...sizes.values()].reduce((sum, size) => sum + size, 0);
   function note(version: string, hash: string, size: number): void {
     hashes.set(version, hash);

@@ -9,11 +9,12 @@ import type { BegunStep, Leave, PutBackFiles, Snapshots, Step, StepOptions, Take
 import { isWithin, slashes } from '../tools/places';
 import { isDiskFull } from './carry';
 import { createIgnored } from './ignored';
-import { isFolder } from './look';
-import { ownChanges, tracesOf } from './own-changes';
+import { isFolder, isOthersFolder } from './look';
+import { deletedByOthers, ownChanges, tracesOf } from './own-changes';
 import { AWAY, actsOf, mend, Outdated, putBack } from './put-back';
 import { createRecord, FolderGone, type Record, type Worker } from './record';
 import { changesSince, rowsOfPlan } from './rows';
+import { folderOf } from './settle';
 import { type Plan, planUndo } from './undo-plan';
 
 /** In a larger folder only the files that the agent names are recorded. */
@@ -21,7 +22,7 @@ const MOST_FILES = 200_000;
 /** How long a step waits at most, and of that for a project that is looked over for the first time, in ms. */
 const PATIENCE = 1500;
 const FIRST_LOOK = 1000;
-const TRIES = 3;
+const TRIES = 20;
 const LONGEST_FORMER = 14 * 24 * 3_600_000;
 
 /** What earlier versions kept is of use only to them, should the person go back to one. */
@@ -51,7 +52,9 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     await ready;
     const place = join(base, createHash('sha256').update(root).digest('hex').slice(0, 32));
     await mkdir(place, { recursive: true, mode: 0o700 });
-    await writeFile(join(place, 'folder'), root);
+    // Written once: a full disk or a power cut would leave it empty, and the record nobody's.
+    const note = join(place, 'folder');
+    if ((await readFile(note, 'utf8').catch(() => '')) !== root) await writeFile(note, root);
     const data = await realpath(dataRoot);
     return createRecord({ root, place, own: new Set([data === root ? join(data, 'undo') : data, join(root, AWAY)]), most, workers, log });
   }
@@ -99,18 +102,45 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
       void updating.catch((error: Error) => log(`folder record: ${error.message}`));
       return null;
     }
-    if (from !== null) await record.copyAll(files.map((file) => [file, record.now.get(file) ?? null]));
-    if (from !== null) await record.guard(until);
+    const guard = async (latest: number) => {
+      await record.copyAll(files.map((file) => [file, record.now.get(file) ?? null]));
+      await record.guard(latest);
+    };
+    if (from !== null) await guard(until);
     const worker = workerOf(step);
     if (from === null) worker.isLate = true;
     workers.add(worker);
+    let hasWorked = false;
+    let turn = Promise.resolve();
+    const inTurn = (task: () => Promise<void>) => {
+      turn = turn.then(task).catch((error: Error) => log(`folder record: ${error.message}`));
+      return turn;
+    };
     return {
       directory: root,
       from: from ?? known,
+      rest: () =>
+        inTurn(async () => {
+          if (hasWorked) await record.update();
+          hasWorked = false;
+          worker.noted.add(root);
+        }),
+      work: (isNext) =>
+        inTurn(async () => {
+          hasWorked = true;
+          const hasRested = worker.noted.has(root);
+          if (!hasRested && !isNext) return;
+          await record.update();
+          await guard(Date.now() + PATIENCE);
+          if (hasRested) worker.since = Date.now();
+          worker.noted.delete(root);
+        }),
       async wrote(paths) {
-        if (!step.files) await record.wrote(step.chat, paths).catch((error: Error) => log(`folder record: ${error.message}`));
+        if (!paths) delete worker.files;
+        else await record.wrote(worker, paths).catch((error: Error) => log(`folder record: ${error.message}`));
+        return record.isWhole || paths?.every((path) => step.files?.includes(path) || !isWithin(path, root)) === true;
       },
-      end: () => end(record, worker, from ?? known),
+      end: () => turn.then(() => end(record, worker, from ?? known)),
     };
   }
 
@@ -119,7 +149,12 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     const left = new Set([...(leave?.files ?? []), ...ownChanges(record, chat, leave?.steps ?? []).map(({ file }) => file)]);
     const changes = ownChanges(record, chat, steps);
     await record.copyAll(changes.flatMap(({ file, before, after }) => [before, after, record.now.get(file) ?? null].map((look) => [file, look] as const)));
+    const sizes = new Set(changes.map(({ after }) => after?.size));
+    await record.copyAll(deletedByOthers(record, chat, steps).filter(([, { size }]) => sizes.has(size)));
+    const closed = new Set([...new Set(changes.map(({ file }) => folderOf(file)))].filter((folder) => isOthersFolder(join(record.root, folder))));
+    for (const { file } of changes) if (closed.has(folderOf(file))) left.add(file);
     const plan = planUndo(record, chat, steps, left);
+    plan.stayed.push(...[...closed].filter((folder) => !closed.has(folderOf(folder))));
     if (!existsSync(record.root) && !plan.goneFolders.some(({ folder }) => folder === ''))
       throw new FolderGone(`The folder ${record.root} is no longer there.`);
     return plan;
@@ -158,15 +193,21 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
   }
 
   async function attempt(record: Record, chat: string, steps: readonly Step[], leave?: Leave): Promise<PutBackFiles> {
+    const changing = new Set<string>();
+    /** Servers write their logs all the time: such files are left, so that all others can go back. */
+    const restless: string[] = [];
     for (let count = 1; ; count++) {
       try {
-        return await takeBack(record, chat, steps, leave);
+        const done = await takeBack(record, chat, steps, { steps: leave?.steps ?? [], files: [...(leave?.files ?? []), ...restless] });
+        return { ...done, stayed: [...done.stayed, ...restless] };
       } catch (error) {
         const isFull = isDiskFull(error);
         if (isFull && count > 1)
           throw new Refusal(507, 'The disk is full, so not every file could be put back. Free some space, then undo again.', 'disk_full');
         if (isFull) await record.inTurn(() => record.rest(true));
         else if (!(error instanceof Outdated) || count === TRIES) throw error;
+        else if (changing.has(error.file)) restless.push(error.file);
+        else changing.add(error.file);
       }
     }
   }

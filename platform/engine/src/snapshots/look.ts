@@ -1,5 +1,5 @@
 /** How files look without reading them, and what that tells. */
-import { lstatSync, type Stats } from 'node:fs';
+import { accessSync, constants, lstatSync, type Stats } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { slashes } from '../tools/places';
 import { namesIn, onDisk, targetOf } from './names';
@@ -60,6 +60,18 @@ export function lookAt(path: string): Look | null {
 export function isBeyondLink(root: string, file: string): boolean {
   const folder = dirname(file);
   return folder !== '.' && (statsOf(join(root, folder))?.isSymbolicLink() === true || isBeyondLink(root, folder));
+}
+
+/** Containers leave folders of another user in projects: only an administrator may change what is in them. */
+export function isOthersFolder(path: string): boolean {
+  const found = statsOf(path);
+  if (!found?.isDirectory() || found.uid === process.geteuid?.()) return false;
+  try {
+    accessSync(onDisk(path), constants.W_OK);
+    return false;
+  } catch {
+    return true;
+  }
 }
 
 const BATCH = 400;

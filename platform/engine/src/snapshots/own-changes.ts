@@ -1,6 +1,6 @@
 /** Which of the recorded changes a chat's steps made. */
 import { dirname } from 'node:path';
-import { identityOf, isFolder, isUntouched, type Look, versionOf } from './look';
+import { identityOf, isFile, isFolder, isUntouched, type Look, versionOf } from './look';
 import { type Batch, type By, folded, type Record } from './record';
 
 /** A time between two places in the record. */
@@ -51,6 +51,8 @@ export function ownerOf(file: string, by: readonly By[], chat: string): { own: B
   return { own, isShared: own.some(({ isCutOff }) => isCutOff) || (others.length > 0 && !(sure(own) && !sure(others))) };
 }
 
+const isAlike = (a: Look | null, b: Look | null) => (a && b ? versionOf(a) === versionOf(b) : a === b);
+
 /** The earliest first. */
 export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'contents'>, chat: string, spans: readonly Span[]): OwnChange[] {
   const found: OwnChange[] = [];
@@ -58,19 +60,25 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
   const older: { change: OwnChange; since: number; span: Span }[] = [];
   /** What each step found in the folder and changed or moved, and where. */
   const touched = new Map<Span, { items: Set<string>; places: Set<string> }>();
+  /** Seen before a tool had said that it was its work. */
+  const early = new Map<string, { before: Look | null; after: Look | null }>();
   for (const { id, by, changes, told } of batches) {
     const span = spans.find(({ from, to }) => id > from && id <= to);
     if (!span) continue;
     const inside = touched.get(span) ?? { items: new Set(), places: new Set() };
     touched.set(span, inside);
-    for (const [file, before, after] of changes) {
+    for (const [file, was, after] of changes) {
       const { own, isShared } = ownerOf(file, by, chat);
+      if (!own.length && by.some((step) => step.chat === chat)) early.set(file, { before: was, after });
       // A step that didn't wait for the first look has nothing to do with what was there.
       if (!own.length || own.every(({ isLate, since }) => isLate && after && after.changed < since - TICK)) continue;
       const isNamed = own.some(({ files }) => files);
       const isSure = isNamed || told === chat;
       // The tool's word for what was seen before it came.
-      if (before && after && isUntouched(before, after)) {
+      const isAgain = was && after ? isUntouched(was, after) : was === after;
+      const missed = isAgain ? early.get(file) : undefined;
+      const before = missed ? missed.before : was;
+      if (isAgain && !(missed && isAlike(missed.after, after))) {
         const seen = found.findLast((change) => change.file === file);
         if (seen) seen.isSure = isSure;
         continue;
@@ -84,7 +92,9 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
         inside.places.add(file);
       }
       const since = Math.min(...own.map((step) => step.since)) - TICK;
-      if (isNew && after && !isNamed && (after.born < since || (!isFolder(after) && after.time < since))) older.push({ change, since, span });
+      // Network disks often keep no time of birth.
+      const isOld = (look: Look) => (look.born > 0 && look.born < since) || (!isFolder(look) && look.time < since);
+      if (isNew && after && !isNamed && isOld(after)) older.push({ change, since, span });
     }
   }
   if (!older.length) return found;
@@ -109,6 +119,18 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
     else if (!change.isFetched && !isShared) made.add(version).add(content ?? version);
   }
   return found;
+}
+
+/** What others deleted since the first of the steps: copies that the steps made of it may be all that is left. */
+export function deletedByOthers({ batches, now }: Pick<Record, 'batches' | 'now'>, chat: string, spans: readonly Span[]): [file: string, look: Look][] {
+  const first = Math.min(...spans.map(({ from }) => from));
+  const since = batches.filter(({ id, by }) => id > first && !by.some((step) => step.chat === chat));
+  const gone = since.flatMap(({ changes }) =>
+    changes.flatMap(([file, before, after]): [string, Look][] => (before && isFile(before) && !after ? [[file, before]] : [])),
+  );
+  // Most were only moved, or were replaced in two steps.
+  const present = gone.length ? new Set([...now.values()].map(versionOf)) : new Set();
+  return gone.filter(([file, look]) => !now.has(file) && !present.has(versionOf(look)));
 }
 
 /** On Windows a file that soon takes the place of another takes over when that was made. */

@@ -2,15 +2,17 @@
  * Carries a plan out so that it can be taken back until it counts: nothing is written over or deleted, files only change
  * their places. What goes waits in a folder of its own, and a note tells every move before the first one is made.
  */
+import { existsSync } from 'node:fs';
 import { chmod, copyFile, link, mkdir, rm, rmdir, writeFile } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { createJournal } from '../store/journal';
 import { slashes } from '../tools/places';
 import { carry, inFolder, likeBefore } from './carry';
 import type { Put } from './compare';
-import { lookAt, statsOf, versionOf } from './look';
+import { createContents } from './contents';
+import { isFile, type Look, lookAt, statsOf, versionOf } from './look';
 import { namesIn, onDisk } from './names';
-import type { Record } from './record';
+import { folded, type Record } from './record';
 import { type Aside, folderOf, freeName } from './settle';
 import type { Plan } from './undo-plan';
 
@@ -26,14 +28,18 @@ type Act =
 type Note = { chat: string; away: string } | Act;
 
 /** Somebody wrote into a file just now: a new plan takes care of it. */
-export class Outdated extends Error {}
+export class Outdated extends Error {
+  constructor(readonly file: string) {
+    super(`${file} has just changed.`);
+  }
+}
 
 /** Where an undo keeps files when the record lies on another disk. */
 export const AWAY = '.vantle-undo';
 
 const noteOf = (place: string) => createJournal<Note>(join(place, 'undo.jsonl'));
 
-export function actsOf({ takes, puts, madeFolders, goneFolders, rights }: Plan, { root }: Record, away: string) {
+export function actsOf({ takes, puts, madeFolders, goneFolders, rights }: Plan, { root, now }: Record, away: string) {
   const at = (file: string) => join(root, file);
   const outOf = new Map(takes.map(({ file }, index) => [file, join(away, `out-${index}`)]));
   const acts: Act[] = takes.map(({ file, now: { size, time, inode } }) => ({ move: at(file), to: outOf.get(file)!, size, time, inode }));
@@ -46,35 +52,55 @@ export function actsOf({ takes, puts, madeFolders, goneFolders, rights }: Plan, 
   const modeOf = (folder: string) => (statsOf(at(folder))?.mode ?? 0o755) & 0o7777;
   for (const folder of [...dropped].sort((a, b) => b.length - a.length)) acts.push({ drop: at(folder), mode: modeOf(folder) });
 
+  // Many disks take "Report" and "report" for the same.
+  const going = new Map([...outOf.keys(), ...dropped].map((file) => [folded(file), statsOf(at(file))?.ino]));
   /** A link that goes still shows what lies behind it. */
-  const isFree = (file: string): boolean => outOf.has(file) || dropped.has(file) || !statsOf(at(file)) || (file !== '' && isFree(folderOf(file)));
-  const asides: Aside[] = [];
-  const makeRoom = (file: string) => {
-    const to = freeName(at(file), (path) => statsOf(path) !== null || asides.some(({ name }) => at(name) === path));
-    asides.push({ file, name: slashes(relative(root, to)) });
-    acts.push({ move: at(file), to, ...markOf(at(file)) });
+  const isFree = (file: string): boolean => {
+    const found = outOf.has(file) || dropped.has(file) ? null : statsOf(at(file));
+    return !found || going.get(folded(file)) === found.ino || (file !== '' && isFree(folderOf(file)));
   };
+  const asides: Aside[] = [];
+  const planned = new Set(puts.map(({ file }) => folded(file)));
+  const setAside = (file: string) => {
+    const name = freeName(file, (path) => planned.has(folded(path)) || statsOf(at(path)) !== null);
+    planned.add(folded(name));
+    asides.push({ file, name });
+    return at(name);
+  };
+  const makeRoom = (file: string) => acts.push({ move: at(file), to: setAside(file), ...markOf(at(file)) });
   const folders = goneFolders.filter(({ folder }) => isFree(folder) || !statsOf(at(folder))?.isDirectory()).sort((a, b) => a.folder.length - b.folder.length);
   for (const { folder } of folders) if (!isFree(folder)) makeRoom(folder);
   for (const { file } of puts) if (!isFree(file)) makeRoom(file);
   for (const { folder, mode } of folders) acts.push({ make: at(folder), mode });
 
+  const names = [...folders.map(({ folder }) => folder), ...puts.map(({ file }) => file)];
+  const isFolding = new Set(names.map(folded)).size < names.length && foldsNames(root, now);
+  const placed = new Set(folders.map(({ folder }) => folded(folder)));
   for (const [index, { file, look, from }] of puts.entries()) {
-    acts.push({ move: from ? outOf.get(from)! : join(away, `in-${index}`), to: at(file), size: look.size, time: look.time, inode: look.inode });
+    const to = isFolding && placed.has(folded(file)) ? setAside(file) : at(file);
+    placed.add(folded(file));
+    acts.push({ move: from ? outOf.get(from)! : join(away, `in-${index}`), to, size: look.size, time: look.time, inode: look.inode });
   }
   for (const { folder, mode } of folders.toReversed()) acts.push({ allow: at(folder), mode });
   for (const { file, mode, now } of rights) acts.push({ allow: at(file), mode, former: now });
   return { acts, asides };
 }
 
+/** Whether the disk finds files also by their names in capitals. */
+const foldsNames = (root: string, now: ReadonlyMap<string, Look>) =>
+  [...now].some(([file, { inode }]) => {
+    const other = file === file.toUpperCase() ? file.toLowerCase() : file.toUpperCase();
+    return other !== file && statsOf(join(root, other))?.ino === inode;
+  });
+
 function markOf(path: string): Mark {
   const found = statsOf(path);
   return { size: found?.size ?? 0, time: found?.mtimeMs ?? 0, inode: found?.ino ?? 0 };
 }
 
-async function carryOut(act: Act): Promise<void> {
+async function carryOut(act: Act, root: string): Promise<void> {
   if ('move' in act) {
-    if (statsOf(act.to)) throw new Outdated(act.to);
+    if (statsOf(act.to)) throw new Outdated(slashes(relative(root, act.to)));
     await carry(act.move, act.to);
   } else if ('drop' in act) await inFolder(dirname(act.drop), () => rmdir(onDisk(act.drop)));
   else if ('make' in act) await inFolder(dirname(act.make), () => mkdir(onDisk(act.make), { recursive: true, mode: act.mode | 0o700 }));
@@ -101,10 +127,20 @@ export async function mend(place: string, counts: (chat: string) => boolean = ()
   const note = noteOf(place);
   const [start, ...acts] = note.read();
   if (start && 'away' in start) {
-    if (!counts(start.chat)) for (const act of acts.toReversed()) if (!('away' in act)) await takeBack(act, start.away);
+    if (counts(start.chat)) await keepGone(place, start.away);
+    else for (const act of acts.toReversed()) if (!('away' in act)) await takeBack(act, start.away);
     await rm(start.away, { recursive: true, force: true });
   }
   note.remove();
+}
+
+/** What went is needed to bring the steps back. */
+async function keepGone(place: string, away: string): Promise<void> {
+  const looks = existsSync(away) ? namesIn(away).map((name) => [join(away, name), lookAt(join(away, name))] as const) : [];
+  const files = looks.filter((entry): entry is readonly [string, Look] => entry[1] !== null && isFile(entry[1]));
+  await createContents(place)
+    .keep(files)
+    .catch(() => undefined); // the undo counts also where the disk is full
 }
 
 const pathsIn = (act: Act) => ('move' in act ? [act.move, act.to] : 'drop' in act ? [act.drop] : 'make' in act ? [act.make] : [act.allow]);
@@ -158,7 +194,7 @@ export async function putBack(plan: Plan, record: Record, chat: string, tell: (p
     }
     tell(acts.flatMap(pathsIn));
     note.append(acts);
-    for (const act of acts) await carryOut(act);
+    for (const act of acts) await carryOut(act, root);
   } catch (error) {
     await mend(place);
     throw error;

@@ -106,13 +106,14 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
 
   const within = (path: string) => (isWithin(path, root) ? slashes(relative(root, path)) : []);
 
+  const byIn = ({ noted: _, isOver: __, files, home, ...worker }: Worker): By => {
+    const [place = ''] = [home].flatMap(within);
+    return { ...worker, home: folded(place), ...(files && { files: files.flatMap(within).map(folded) }) };
+  };
+
   /** Steps that were open at any time since the last look, as far as they can reach into this folder. */
   const atWork = () =>
-    [...workers].flatMap(({ noted, isOver: _, files, home, ...worker }): By[] => {
-      if (noted.has(root) || !(isWithin(home, root) || isWithin(root, home))) return [];
-      const [place = ''] = [home].flatMap(within);
-      return [{ ...worker, home: folded(place), ...(files && { files: files.flatMap(within).map(folded) }) }];
-    });
+    [...workers].flatMap((worker) => (worker.noted.has(root) || !(isWithin(worker.home, root) || isWithin(root, worker.home)) ? [] : byIn(worker)));
 
   /** On a full disk the record goes on in memory, and is written when there is room again. */
   function save(batch: Batch): void {
@@ -153,8 +154,7 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
     return null;
   }
 
-  async function note(changes: readonly Change[], told?: string): Promise<void> {
-    const by = atWork();
+  async function note(changes: readonly Change[], told?: string, by = atWork()): Promise<void> {
     for (let from = 0; from < changes.length; from += LINE) {
       // Even if the journal should lack some after a kill, no other change may ever take their place.
       const batch = { id: Math.max(last() + 1, Date.now()), by, changes: changes.slice(from, from + LINE), ...(told && { told }) };
@@ -198,15 +198,19 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
   }
 
   /** Where not all is recorded, nobody knows what these files were before. */
-  async function wrote(chat: string, paths: readonly string[]): Promise<void> {
+  async function wrote(worker: Worker, paths: readonly string[]): Promise<void> {
     if (isGone() || !isWhole) return;
-    const changes = paths.flatMap(within).flatMap((file): Change[] => {
+    const files = paths.flatMap(within);
+    // The tool may have made these, too.
+    const folders = new Set<string>();
+    for (const file of files) for (let folder = dirname(file); folder !== '.'; folder = dirname(folder)) folders.add(folder);
+    const changes = [...folders, ...files].flatMap((file): Change[] => {
       const [before, after] = [now.get(file) ?? null, lookAt(join(root, file))];
-      if (!after) return before ? [[file, before, null]] : [];
+      if (!after) return [[file, before, null]];
       // A look may have come between the work and this word: then the same again says whose it was.
       return [changeOf(file, after) ?? [file, after, after]];
     });
-    await note(changes, chat);
+    await note(changes, worker.chat, [...atWork(), ...(worker.files ? [byIn({ ...worker, files: [...paths] })] : [])]);
     void copy();
   }
 
@@ -271,7 +275,7 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
     },
 
     /** Notes what a chat's tool says it has just done to these files: what comes later may be others' work. */
-    wrote: (chat: string, paths: readonly string[]) => inTurn(() => wrote(chat, paths)),
+    wrote: (worker: Worker, paths: readonly string[]) => inTurn(() => wrote(worker, paths)),
 
     /** Where there are too many files, only those that the agent names are looked at. */
     name(files: readonly string[]): void {

@@ -7,8 +7,8 @@
  */
 import { readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
-import { slashes } from '../tools/places';
-import { identityOf, type Look, versionOf } from './look';
+import { isWithin, slashes } from '../tools/places';
+import { identityOf, isFile, type Look, statsOf, versionOf } from './look';
 import { type OwnChange, ownerOf, type Span } from './own-changes';
 import { type Batch, gitOf, isInGit, type Record } from './record';
 import { type Aside, freeName } from './settle';
@@ -25,6 +25,10 @@ const STATE = /(?:^|\/)(?:HEAD|index|packed-refs|config|config\.worktree|refs\/.
 /** Those of a submodule lie deeper. */
 const OBJECTS = /^(?:(modules\/.+)\/)?objects(?:\/|$)/;
 const AN_OBJECT = /\/objects\//;
+/** What git notes while a merge or rebase is under way; commits that came since have ended it. */
+const UNDERWAY = /^(?:[A-Z]+_[A-Z_]+$|rebase-|sequencer)/;
+const TREE = /^worktrees\/[^/]+\/gitdir$/;
+const STASH = /^(?:logs\/)?refs\/stash$/;
 
 /** How the log tells of what changes no history. */
 const IS_SWITCH = /^(?:checkout|reset|clone|rebase (?:-i )?\((?:start|abort|finish)\)): |^$/;
@@ -38,13 +42,15 @@ interface Undo {
 }
 
 interface Repository {
-  /** Its ".git". */
+  /** Its ".git", or all of a bare one. */
   folder: string;
   /** Where its history lies: that of a worktree or submodule in another one. */
   home: string;
   changes: OwnChange[];
   /** When others worked with it, in the record's time. */
   uses: number[];
+  /** When others committed or switched. */
+  commits: number[];
 }
 
 /** What is taken back of a change in a repository. */
@@ -53,6 +59,8 @@ const nothing: Choice = () => null;
 
 interface Verdict {
   take: Choice;
+  /** The same for the files that it keeps the history of, where the steps made their folder: without them it isn't whole. */
+  files?: Choice;
   /** The folder whose history stays. */
   history?: string;
   /** It came from elsewhere, and is left. */
@@ -70,13 +78,15 @@ export interface Repositories {
 
 /** What is to be taken back of these changes: those in repositories as is decided for each, all others as they are. */
 export function keepHistory(record: Record, chat: string, spans: readonly Span[], all: readonly OwnChange[], picture: Picture): Repositories {
-  const repositories = repositoriesIn(record.root, all);
-  if (repositories.size) noteUses([...repositories.values()], record.batches, chat, spans);
+  const repositoryOf = createRepositoryOf(record.now, all);
+  const repositories = repositoriesIn(record.root, all, repositoryOf);
+  if (repositories.size) noteUses([...repositories.values()], repositoryOf, record.batches, chat, spans);
   const undo = { record, all, picture };
   const verdicts = new Map([...repositories].map(([folder, repository]) => [folder, decide(undo, repository)]));
+  const projects = [...verdicts].flatMap(([folder, { files }]) => (files ? [{ folder: `${projectOf(folder)}/`, files }] : []));
   const changes = all.flatMap((change) => {
-    const verdict = verdicts.get(repositoryOf(change) ?? '');
-    return verdict ? (verdict.take(change) ?? []) : change;
+    const choice = verdicts.get(repositoryOf(change.file) ?? '')?.take ?? projects.find(({ folder }) => `${change.file}/`.startsWith(folder))?.files;
+    return choice ? (choice(change) ?? []) : change;
   });
   const told = [...verdicts.values()];
   return {
@@ -87,15 +97,25 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
   };
 }
 
-/** The ".git" that was changed, or in which something was. */
-const repositoryOf = ({ file }: OwnChange) => (isInGit(`${file}/`) ? gitOf(`${file}/`) : null);
+/** Tells the repository that a file is or lies in. Bare ones have any name: what is in them tells. */
+function createRepositoryOf(now: ReadonlyMap<string, Look>, all: readonly OwnChange[]): (file: string) => string | null {
+  const known = new Set([...now.keys(), ...all.map(({ file }) => file)]);
+  const bare = [...known].flatMap((file) => {
+    const folder = file.endsWith('/objects') && !isInGit(file) ? dirname(file) : '';
+    return folder && known.has(`${folder}/HEAD`) && known.has(`${folder}/refs`) ? folder : [];
+  });
+  return (file) => (isInGit(`${file}/`) ? gitOf(`${file}/`) : (bare.find((folder) => `${file}/`.startsWith(`${folder}/`)) ?? null));
+}
 
-function repositoriesIn(root: string, all: readonly OwnChange[]): Map<string, Repository> {
+/** The folder that people know it by. */
+const projectOf = (folder: string) => (isInGit(`${folder}/`) ? dirname(folder) : folder);
+
+function repositoriesIn(root: string, all: readonly OwnChange[], repositoryOf: (file: string) => string | null): Map<string, Repository> {
   const found = new Map<string, Repository>();
   for (const change of all) {
-    const folder = repositoryOf(change);
+    const folder = repositoryOf(change.file);
     if (folder === null) continue;
-    const repository = found.get(folder) ?? { folder, home: homeOf(root, folder), changes: [], uses: [] };
+    const repository = found.get(folder) ?? { folder, home: homeOf(root, folder), changes: [], uses: [], commits: [] };
     repository.changes.push(change);
     found.set(folder, repository);
   }
@@ -116,17 +136,24 @@ function homeOf(root: string, folder: string): string {
 }
 
 /** Finds out when somebody else worked with these repositories since the first of the steps. */
-function noteUses(repositories: readonly Repository[], batches: readonly Batch[], chat: string, spans: readonly Span[]): void {
+function noteUses(
+  repositories: readonly Repository[],
+  repositoryOf: (file: string) => string | null,
+  batches: readonly Batch[],
+  chat: string,
+  spans: readonly Span[],
+): void {
   const first = Math.min(...spans.map(({ from }) => from));
   for (const { id, by, changes } of batches) {
     if (id <= first) continue;
     for (const [file] of changes) {
-      const name = isInGit(file) ? file.slice(gitOf(file).length + 1) : '';
+      const name = file.slice((repositoryOf(file) ?? file).length + 1);
       if (!(WORK.test(name) || SET_UP.test(name))) continue;
-      const unused = repositories.filter(({ home, uses }) => uses.at(-1) !== id && file.startsWith(`${home}/`));
-      if (!unused.length) continue;
+      const timesOf = ({ uses, commits }: Repository) => (name === 'logs/HEAD' ? [uses, commits] : [uses]);
+      const unnoted = repositories.flatMap((each) => (file.startsWith(`${each.home}/`) ? timesOf(each).filter((times) => times.at(-1) !== id) : []));
+      if (!unnoted.length) continue;
       const { own, isShared } = ownerOf(file, by, chat);
-      if (isShared || !own.length) for (const { uses } of unused) uses.push(id);
+      if (isShared || !own.length) for (const times of unnoted) times.push(id);
     }
   }
 }
@@ -178,7 +205,7 @@ function returning(undo: Undo, folder: string, changes: readonly OwnChange[], to
 function ofAnother(undo: Undo, repository: Repository): Verdict {
   const { record, picture } = undo;
   const { now } = record;
-  const { folder, changes, uses } = repository;
+  const { folder, changes, uses, commits } = repository;
   const itself = changes.filter(({ file }) => file === folder);
   const [first, last] = [itself[0], itself.at(-1)];
   const is = now.get(folder);
@@ -192,13 +219,16 @@ function ofAnother(undo: Undo, repository: Repository): Verdict {
   const stays = is !== undefined && mustStay();
   if (!stays) for (const file of now.keys()) if (file === folder || file.startsWith(`${folder}/`)) picture.delete(file);
 
-  const wasUsed = removal !== undefined && uses.some((id) => id <= removal.step.to);
+  const isFetched = itself.some((change) => change.isFetched);
+  const wasUsed = removal !== undefined && (isFetched || uses.some((id) => id <= removal.step.to));
+  const isProjectMade = !first.before && commits.length > 0 && undo.all.some(({ file, before }) => !before && file !== folder && file === projectOf(folder));
   // What the steps made themselves and nobody else worked with needn't return.
-  if (!removal || !(first.before || wasUsed)) return { take: nothing, ...(stays && { history: dirname(folder) }) };
+  if (!removal || !(first.before || wasUsed)) return { take: nothing, ...(stays && { history: projectOf(folder), ...(isProjectMade && { files: nothing }) }) };
   const former = changes.filter(({ step }) => step.to <= removal.step.to);
   // What was committed before it was deleted returns, too.
   const wanted = wasUsed || hasCommitted(undo, former) ? former.filter(({ step }) => step === removal.step) : changes;
-  if (!stays) return { take: returning(undo, folder, wanted) };
+  const files: Choice = (change) => (change.step === removal.step ? change : null);
+  if (!stays) return { take: returning(undo, folder, wanted), ...(isFetched && { stayed: folder }), ...(isProjectMade && wasUsed && { files }) };
   const name = freeName(folder, (file) => now.has(file));
   return { take: returning(undo, folder, wanted, name), aside: { file: folder, name } };
 
@@ -216,9 +246,17 @@ function ofAnother(undo: Undo, repository: Repository): Verdict {
 function ofTheSame(undo: Undo, repository: Repository): Verdict {
   const { folder, changes, uses } = repository;
   const hasWorked = changes.some((change) => WORK.test(nameIn(folder, change)));
-  return hasWorked && (uses.length > 0 || hasCommitted(undo, changes))
-    ? { take: onlyDeleted(undo, repository), history: dirname(folder) }
+  return hasWorked && (uses.length > 0 || hasTreeOutside(undo, repository) || hasCommitted(undo, changes))
+    ? { take: onlyDeleted(undo, repository), history: projectOf(folder) }
     : { take: likeFiles(undo, repository, hasWorked) };
+}
+
+/** Whether the steps made a worktree outside the folder: it doesn't go back, and needs its repository. */
+function hasTreeOutside({ record: { root } }: Undo, { folder, changes }: Repository): boolean {
+  return changes.some((change) => {
+    const tree = !change.before && TREE.test(nameIn(folder, change)) && textIn(join(root, change.file)).trim();
+    return tree && !isWithin(tree, root) && statsOf(tree) !== null;
+  });
 }
 
 const nameIn = (folder: string, { file }: OwnChange) => file.slice(folder.length + 1);
@@ -240,20 +278,50 @@ function canSwitchBack({ record: { root, contents } }: Undo, folder: string, cha
   return Boolean(branch && isOnBranch && index && contents.isHeld(index)) && !changes.some(({ file }) => file === `${folder}/${branch}`);
 }
 
+/** Git can't have the branches "idea" and "idea/one" at once: where somebody made the first since, the other returns as "idea-one". */
+function refIn(now: ReadonlyMap<string, Look>, file: string): string {
+  for (let folder = dirname(file); folder.includes('/refs/'); folder = dirname(folder)) {
+    const there = now.get(folder);
+    if (there && isFile(there)) return `${folder}-${file.slice(folder.length + 1).replaceAll('/', '-')}`;
+  }
+  return file;
+}
+
+/** Branches that the steps deleted return as files of their own where they had none. */
+function returnPacked({ record: { now, contents }, picture }: Undo, { folder, changes }: Repository, packed: string): void {
+  const refsIn = (text: string) => new Map([...text.matchAll(/^([0-9a-f]+) (.+)$/gm)].map(([, id, name]) => [name!, id!]));
+  const present = refsIn(packed);
+  for (const { file, before, after } of changes) {
+    const [was, is] = [before, after].map((look) => look && contents.bytes(look)?.toString('latin1'));
+    if (file !== `${folder}/packed-refs` || !before || !was || typeof is !== 'string') continue;
+    const left = refsIn(is);
+    for (const [name, id] of refsIn(was)) {
+      const place = refIn(now, `${folder}/${name}`);
+      const isThere = left.has(name) || present.has(name) || now.has(place);
+      if (!isThere) picture.set(place, { ...before, text: `${id}\n` });
+    }
+  }
+}
+
 /** The history stays; deleted files return where it still lacks them. */
-function onlyDeleted(undo: Undo, { folder, changes, uses }: Repository): Choice {
-  const { root, contents } = undo.record;
+function onlyDeleted(undo: Undo, repository: Repository): Choice {
+  const { folder, changes, uses } = repository;
+  const { root, now, contents } = undo.record;
   const lasts = lastsOf(changes);
   const packed = textIn(join(root, folder, 'packed-refs'));
   // Commits on another branch stay there, while the folder returns to the branch that it was on.
   const switchesBack = !uses.length && canSwitchBack(undo, folder, changes);
   const former = returning(undo, folder, changes);
+  returnPacked(undo, repository, packed);
   return (change) => {
     const name = nameIn(folder, change);
+    if (UNDERWAY.test(name)) return null;
+    const [last, is] = [lasts.get(change.file), now.get(change.file)];
+    if (STASH.test(name) && change.before && last && is && versionOf(last) === versionOf(is)) return change;
     if (switchesBack && (name === 'HEAD' || name === 'index')) return former(change);
     if (SET_UP.test(name)) return change;
     const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);
-    return isMissing(undo, lasts, change) && contents.isHeld(change.before!) && !isPacked ? change : null;
+    return isMissing(undo, lasts, change) && contents.isHeld(change.before!) && !isPacked ? { ...change, file: refIn(now, change.file) } : null;
   };
 }
 

@@ -14,7 +14,7 @@ export interface Aside {
 
 export interface Settled {
   asides: Aside[];
-  /** Nobody has their content any more, or a link stands in their way. */
+  /** Nobody has their content any more. */
   lost: string[];
   /** Made by the steps, perhaps: somebody went on with them, or they are older. */
   stayed: string[];
@@ -24,10 +24,18 @@ export interface Settled {
 
 export const folderOf = (file: string) => file.slice(0, Math.max(0, file.lastIndexOf('/')));
 
+/** In bytes, on most disks. */
+const LONGEST_NAME = 255;
+
 /** "report.md" makes room as "report (before undo).md". */
 export function freeName(path: string, isTaken: (path: string) => boolean): string {
   const { dir, name, ext } = parse(path);
-  const named = (number: number) => `${dir && dir !== '/' ? `${dir}/` : dir}${name} (before undo)${number > 1 ? ` ${number}` : ''}${ext}`;
+  const named = (number: number) => {
+    const end = ` (before undo)${number > 1 ? ` ${number}` : ''}${ext}`;
+    const letters = [...name];
+    while (letters.length > 1 && Buffer.byteLength(letters.join('') + end) > LONGEST_NAME) letters.pop();
+    return `${dir && dir !== '/' ? `${dir}/` : dir}${letters.join('')}${end}`;
+  };
   let number = 1;
   while (isTaken(named(number))) number++;
   return named(number);
@@ -83,8 +91,8 @@ export function settle({ root, now, contents }: Record, picture: Picture, kept: 
   const holds = kept.length ? createHolds(contents, picture) : null;
   const isElsewhere = createElsewhere(root, now, contents);
   // The earliest first: later steps may have moved it on.
-  for (const { file, item, isFetched } of kept.toReversed()) {
-    if (isFetched && (holds!.has(item) || isElsewhere(file, item))) continue;
+  for (const { file, item, isFetched, source } of kept.toReversed()) {
+    if (isFetched && (holds!.has(item) || (source && holds!.has(source)) || isElsewhere(file, item))) continue;
     holds!.add(item);
     const there = picture.get(file);
     if (there && isSame(contents, there, item)) continue;
@@ -97,7 +105,17 @@ export function settle({ root, now, contents }: Record, picture: Picture, kept: 
     }
   }
 
-  for (const [file, item] of [...picture]) {
+  const besides = new Map<string, string>();
+  const setBeside = (link: string, file: string, item: Item) => {
+    const beside = besides.get(link) ?? freeName(link, isTaken);
+    besides.set(link, beside);
+    const name = beside + file.slice(link.length);
+    for (let folder = folderOf(name); folder.length >= beside.length; folder = folderOf(folder)) picture.set(folder, NEW_FOLDER);
+    picture.set(name, item);
+    settled.asides.push({ file, name });
+  };
+  // Folders before what is in them.
+  for (const [file, item] of [...picture].sort(([a], [b]) => a.length - b.length)) {
     const added: string[] = [];
     for (let folder = folderOf(file); file !== '' && picture.get(file) === item; folder = folderOf(folder)) {
       const there = picture.get(folder);
@@ -105,9 +123,8 @@ export function settle({ root, now, contents }: Record, picture: Picture, kept: 
       const present = now.get(folder) ?? lookAt(at(folder));
       if (present && isLink(present) && there === now.get(folder)) {
         // Never through a link: what lies behind it is none of this folder's.
-        if (isFolder(item)) picture.delete(file);
-        else giveUp(file, item);
-        for (const each of added) picture.delete(each);
+        for (const each of [file, ...added]) picture.delete(each);
+        if (!isFolder(item)) setBeside(folder, file, item);
         break;
       }
       if (there) setAside(folder, there);

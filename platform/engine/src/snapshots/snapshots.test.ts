@@ -1,12 +1,17 @@
 import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
+  closeSync,
+  constants,
+  cpSync,
   existsSync,
   linkSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -19,7 +24,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { GIT_HEAVY, isPosix, onPosix, withLinks } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Leave, Snapshots, Step, StepOptions } from '../tool';
@@ -41,6 +46,14 @@ vi.mock('./carry', async (load) => {
     },
   };
 });
+
+/** Whether the disk takes "Report" and "report" for the same, as most do outside Linux. */
+const foldsNames = (() => {
+  const made = mkdtempSync(join(tmpdir(), 'av-case-'));
+  const isFound = existsSync(join(tmpdir(), basename(made).toUpperCase()));
+  rmSync(made, { recursive: true });
+  return isFound;
+})();
 
 let base: string;
 let folder: string;
@@ -197,6 +210,42 @@ describe('an undo', () => {
     expect([readdirSync(folder), text('report.md')]).toEqual([['report.md'], lines({ 7: 'person' })]);
   });
 
+  it.runIf(foldsNames)('gives names back their capitals, whoever went on with the files', async () => {
+    for (const file of ['Docs/a', 'Docs/b', 'Plan', 'Notes']) put(file, file);
+    const rename = (from: string, to: string) => [move(from, 'between'), move('between', to)];
+    const steps = [await step(() => [rename('Docs', 'docs'), rename('Plan', 'plan'), rename('Notes', 'notes')])];
+    appendFileSync(at('notes'), ' person');
+    steps.push(await step(() => rename('notes', 'NOTES')));
+    const later = readdirSync(folder).sort();
+    const { step: undone } = await back(steps);
+    expect(readdirSync(folder).sort()).toEqual(['Docs', 'Notes', 'Plan', 'notes (before undo)']);
+    expect(['Docs/b', 'Notes', 'notes (before undo)'].map(text)).toEqual(['Docs/b', 'Notes', 'Notes person']);
+    await back([undone]);
+    expect(readdirSync(folder).sort()).toEqual(later);
+  });
+
+  it('keeps copies of what the person deleted since, as they may be all that is left', async () => {
+    for (const file of ['a.jpg', 'b.jpg']) put(`in/${file}`, file);
+    large('in/c.raw');
+    const made = await step(() => [cpSync(at('in'), at('album'), { recursive: true }), put('new', 'agent'), put('copy', 'agent')]);
+    for (const file of ['in/a.jpg', 'in/c.raw', 'new']) drop(file);
+    const { stayed } = await back([made]);
+    expect([stayed.sort(), readdirSync(folder), readdirSync(at('album'))]).toEqual([
+      ['album/a.jpg', 'album/c.raw'],
+      ['album', 'in'],
+      ['a.jpg', 'c.raw'],
+    ]);
+  });
+
+  it('keeps a version beside a file whose name is as long as can be', async () => {
+    const name = `${'ü'.repeat(125)}.md`;
+    put(name, 'old');
+    const done = await step(() => put(name, 'agent'));
+    put(name, 'person');
+    const { asides } = await back([done]);
+    expect([text(name), text(asides[0]!.name)]).toEqual(['old', 'person']);
+  });
+
   it('follows files that took each other’s place step by step', async () => {
     for (const file of ['logo.png', 'l1', 'l2']) put(file, file);
     const steps = [];
@@ -254,7 +303,14 @@ describe('an undo', () => {
     try {
       snapshots = createSnapshots({ dataRoot });
       const made = await step(() => large('film.mov'));
-      await back([(await back([made])).step]);
+      const { step: undone } = await back([made]);
+      const again = await back([undone]);
+      expect(readFileSync(at('film.mov')).subarray(0, 8).toString()).toBe('film.mov');
+      // The engine ends when the chat has noted the undo.
+      const { step: cutOff } = await snapshots.takeBack('a', [again.step]);
+      snapshots = createSnapshots({ dataRoot });
+      snapshots.mend(() => true);
+      expect((await back([cutOff])).lost).toEqual([]);
       expect(readFileSync(at('film.mov')).subarray(0, 8).toString()).toBe('film.mov');
     } finally {
       rmSync(dataRoot, { recursive: true });
@@ -312,6 +368,29 @@ describe('an undo', () => {
     expect([stayed, asides, text('both'), text('both (before undo)')]).toEqual([['b.txt'], [{ file: 'both', name: 'both (before undo)' }], 'old', 'b']);
   });
 
+  // An administrator may change everything.
+  it.runIf(isPosix && process.geteuid?.() !== 0)('leaves what lies in a folder of another user, and takes the rest back', async () => {
+    put('a', 'old');
+    const done = await step(() => [put('a', 'agent'), put('dist/x', 'agent')]);
+    chmodSync(at('dist'), 0o555);
+    const other = vi.spyOn(process, 'geteuid').mockReturnValue(4242);
+    const { stayed } = await back([done]).finally(() => other.mockRestore());
+    chmodSync(at('dist'), 0o755);
+    expect([stayed, text('a'), text('dist/x')]).toEqual([['dist'], 'old', 'agent']);
+  });
+
+  it('leaves a file that a server writes all the time, and takes the others back', async () => {
+    for (const file of ['a', 'server.log']) put(file, 'old');
+    const done = await step(() => ['a', 'server.log'].map((file) => put(file, 'agent')));
+    const server = setInterval(() => appendFileSync(at('server.log'), '.'), 1);
+    try {
+      expect(await back([done])).toMatchObject({ stayed: ['server.log'], asides: [] });
+    } finally {
+      clearInterval(server);
+    }
+    expect([text('a'), text('server.log').slice(0, 6)]).toEqual(['old', 'agent.']);
+  });
+
   it('does nothing by a plan that is older than what somebody wrote just now', async () => {
     put('a.txt', 'agent');
     const plan = {
@@ -350,9 +429,33 @@ describe('an undo', () => {
     rmSync(join(outside, 'deep'), { recursive: true });
     symlinkSync(outside, at('docs'));
     writeFileSync(join(outside, 'run'), 'private', { mode: 0o600 });
-    expect((await back([done])).lost.sort()).toEqual(['docs/a', 'docs/deep/b', 'docs/run']);
+    expect((await back([done])).lost).toEqual([]);
     expect([readFileSync(join(outside, 'a'), 'utf8'), readlinkSync(at('docs'))]).toEqual(['agent', outside]);
+    expect(['a', 'deep/b', 'run'].map((file) => text(`docs (before undo)/${file}`))).toEqual(['old', 'old', 'old']);
     if (isPosix) expect(lstatSync(join(outside, 'run')).mode & 0o777).toBe(0o600);
+  });
+
+  withLinks('gives a file its own rights back where somebody put a link in its place', async () => {
+    put('a', 'old');
+    const { mode } = lstatSync(at('a'));
+    const done = await step(() => put('a', 'agent'));
+    drop('a');
+    symlinkSync(base, at('a'));
+    await back([done]);
+    expect([text('a'), lstatSync(at('a')).mode]).toEqual(['old', mode]);
+  });
+
+  it.skipIf(isPosix)('waits a moment for programs that hold a file, and then names it and changes nothing', async () => {
+    for (const file of ['a', 'b']) put(file, 'old');
+    const done = await step(() => ['a', 'b'].map((file) => put(file, 'agent')));
+    await copied(done);
+    const alone = 0x10000000;
+    const held = openSync(at('b'), constants.O_RDWR | alone);
+    await expect(back([done])).rejects.toThrow('Another program holds "b"');
+    setTimeout(() => closeSync(held), 300);
+    expect(text('a')).toBe('agent');
+    await back([done]);
+    expect(['a', 'b'].map(text)).toEqual(['old', 'old']);
   });
 
   it('that fails at any point leaves everything as it was', async () => {
@@ -446,6 +549,75 @@ describe('an undo', () => {
 });
 
 it(
+  'an undo loses no commit, branch or stash, wherever its repository lies',
+  async () => {
+    const git = (...args: string[]) =>
+      execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: folder, encoding: 'utf8', stdio: 'pipe' });
+    const commit = (repository: string, name: string) => git('-C', repository, 'commit', '-q', '--allow-empty', '-m', name);
+    const logOf = (repository: string, branch = 'main') => git('-C', repository, 'log', branch, '--format=%s').trim().split('\n');
+    const work = join(base, 'work');
+    git('init', '-q', '-b', 'main', work);
+    put('../work/a.txt', 'a\n');
+    git('-C', work, 'add', '.');
+    commit(work, 'first');
+
+    // One without files, as servers have them.
+    git('clone', '-q', '--bare', work, 'server');
+    const push = (name: string) => [commit(work, name), git('-C', work, 'push', '-q', at('server'), 'main')];
+    const pushed = await step(() => push('agent'));
+    push('person');
+    expect((await back([pushed])).history).toEqual(['server']);
+    expect([logOf('server'), git('-C', 'server', 'fsck', '--no-dangling')]).toEqual([['person', 'agent', 'first'], '']);
+
+    // The only one there is.
+    git('clone', '-q', work, join(base, 'mine'));
+    await age();
+    const fetched = await step(() => renameSync(join(base, 'mine'), at('mine')));
+    const renamed = await step(() => renameSync(at('mine'), at('ours')));
+    expect((await back([fetched, renamed])).stayed).toContain('mine/.git');
+    expect([logOf('mine'), git('-C', 'mine', 'status', '--short')]).toEqual([['person', 'agent', 'first'], '']);
+
+    // Files that were committed belong to it.
+    const cloned = await step(() => git('clone', '-q', work, 'copy'));
+    commit('copy', 'mine');
+    const deleted = await step(() => rmSync(at('copy'), { recursive: true }));
+    for (const steps of [[cloned, deleted], [cloned]]) {
+      await back(steps);
+      expect([logOf('copy')[0], git('-C', 'copy', 'status', '--short')]).toEqual(['mine', '']);
+    }
+
+    // Somebody goes on in the same one.
+    const inMine = (...args: string[]) => git('-C', 'mine', ...args);
+    inMine('branch', 'idea');
+    inMine('pack-refs', '--all');
+    for (const words of ['one', 'two']) [put('mine/a.txt', words), inMine('stash')];
+    const removed = await step(() => [inMine('branch', '-D', 'idea'), inMine('stash', 'drop')]);
+    commit('mine', 'later');
+    await back([removed]);
+    expect([logOf('mine', 'idea')[0], logOf('mine')[0], inMine('show', 'stash:a.txt')]).toEqual(['person', 'later', 'two']);
+
+    inMine('branch', 'plan/one');
+    const deletedPlan = await step(() => inMine('branch', '-D', 'plan/one'));
+    inMine('branch', 'plan');
+    await back([deletedPlan]);
+    expect([logOf('mine', 'plan')[0], logOf('mine', 'plan-one')[0]]).toEqual(['later', 'later']);
+
+    // What is outside needs it.
+    const tree = await step(() => inMine('worktree', 'add', '-q', join(base, 'tree')));
+    await back([tree]);
+    expect(git('-C', join(base, 'tree'), 'status', '--short')).toBe('');
+
+    // A merge that was committed isn't under way any more.
+    inMine('checkout', '-q', 'idea');
+    commit('mine', 'aside');
+    inMine('merge', '-q', '--no-commit', '--no-ff', 'main');
+    await back([await step(() => commit('mine', 'merged'))]);
+    expect([logOf('mine', 'idea')[0], existsSync(at('mine/.git/MERGE_HEAD'))]).toEqual(['merged', false]);
+  },
+  GIT_HEAVY.timeout,
+);
+
+it(
   'an undo settles what git had begun, and leaves repositories to the person who went on with them',
   async () => {
     const git = (...args: string[]) =>
@@ -510,6 +682,26 @@ it('tells what tools say they wrote from what else changed meanwhile, and sees w
   expect(text('deck.pptx')).toBe('deck.pptx');
 });
 
+it('takes back only what its tools tell where these tell all, whoever looks in between', async () => {
+  for (const file of ['old.docx', 'old.pdf', 'notes.txt']) put(file, file);
+  await age();
+  const done = await snapshots.begin([folder], { chat: 'a', home: folder, files: [] });
+  for (const isSeen of [false, true]) {
+    const files = [`new/${isSeen}/a.docx`, isSeen ? 'old.docx' : 'b.docx'];
+    for (const file of files) put(file, `${file} by a tool`);
+    put('notes.txt', `by the person ${isSeen}`);
+    if (isSeen) {
+      rmSync(at('old.pdf'));
+      await step(() => {}, { chat: 'b', files: [] });
+    }
+    await done.wrote([...files, 'old.pdf'].map(at));
+  }
+  const { to, files } = await done.end();
+  expect(files.sort()).toEqual(['b.docx', 'new/false/a.docx', 'new/true/a.docx', 'old.docx', 'old.pdf']);
+  expect(await back([{ ...done, to }])).toMatchObject({ meanwhile: [], asides: [], stayed: [] });
+  expect([readdirSync(folder), text('old.docx'), text('notes.txt')]).toEqual([['notes.txt', 'old.docx', 'old.pdf'], 'old.docx', 'by the person true']);
+});
+
 it('a file that a step fetched and then changed is kept, also when something looked at the folder in between', async () => {
   const outside = join(base, 'letter.txt');
   writeFileSync(outside, "the person's\n");
@@ -549,11 +741,28 @@ describe('a record', () => {
     put('a.txt', 'old');
     const begun = await snapshots.begin([folder], { chat: 'a', home: folder });
     put('a.txt', 'half');
+    const records = join(base, 'data', 'undo');
+    const note = join(records, readdirSync(records)[0]!, 'folder');
+    utimesSync(note, 1e9, 1e9);
     snapshots = createSnapshots({ dataRoot: join(base, 'data') });
     const { to } = await snapshots.settle({ ...begun, since: Date.now() }, { chat: 'a', home: folder });
+    // Were it written again, the end of the engine could leave the record without its folder.
+    expect(lstatSync(note).mtimeMs).toBe(1e12);
     // Whose work it is nobody knows.
     expect((await back([{ ...begun, to }])).asides).toHaveLength(1);
     expect([text('a.txt'), text('a (before undo).txt')]).toEqual(['old', 'half']);
+  });
+
+  it('with a damaged copy still takes the rest back', async () => {
+    for (const file of ['a', 'b']) put(file, file);
+    const done = await step(() => ['a', 'b'].map((file) => rmSync(at(file))));
+    await copied(done);
+    const data = join(base, 'data', 'undo');
+    const place = join(data, readdirSync(data)[0]!);
+    rmSync(join(place, 'links'), { recursive: true });
+    truncateSync(join(place, 'copies', createHash('sha256').update('a').digest('hex')), 0);
+    snapshots = createSnapshots({ dataRoot: join(base, 'data') });
+    expect([(await back([done])).lost, text('b')]).toEqual([['a'], 'b']);
   });
 
   it('of a project with too many files is left to the chat’s own folder, where at least what the agent names returns', async () => {
@@ -567,6 +776,8 @@ describe('a record', () => {
     const done = await step(() => ['many/3', 'many/new'].map((file) => put(file, 'agent')), { files: ['many/3', 'many/new'].map(at) });
     await back([done]);
     expect([text('many/3'), existsSync(at('many/new')), text('many/4')]).toEqual(['old', false, 'old']);
+    const { wrote } = await snapshots.begin([folder], { chat: 'a', home: folder, files: [at('many/3')] });
+    expect([await wrote([at('many/3')]), await wrote([at('many/5')])]).toEqual([true, false]);
   });
 
   it('goes with the last chat that could go back to it', async () => {
@@ -585,10 +796,11 @@ describe('a record', () => {
 });
 
 it.each([
-  ['win32', false],
-  ['linux', true],
-])('on %s a file with the birth of the one that it replaced was fetched: %s', async (platform, isFetched) => {
-  const look = (inode: number, time: number): Look => ({ mode: 0o100644, size: 1, time, born: 1, changed: time, inode });
+  ['win32', 1, false],
+  ['linux', 1, true],
+  ['linux', 0, false], // as network disks tell it
+])('on %s a file that looks born at %i like the one that it replaced was fetched: %s', async (platform, born, isFetched) => {
+  const look = (inode: number, time: number): Look => ({ mode: 0o100644, size: 1, time, born, changed: time, inode });
   const by = [{ chat: 'a', since: 1000, home: '' }];
   const batches: Batch[] = [{ id: 2, by, changes: [['a', look(1, 1), look(2, 2000)]] }];
   vi.spyOn(process, 'platform', 'get').mockReturnValue(platform as NodeJS.Platform);

@@ -4,7 +4,7 @@
  */
 import { diff3Merge } from 'node-diff3';
 import type { Contents } from './contents';
-import { isFile, isFolder, type Look, rights } from './look';
+import { isFile, isFolder, isLink, type Look, rights, versionOf } from './look';
 import type { OwnChange } from './own-changes';
 
 /** What a place holds; `text`: instead of what the file held when it looked so. */
@@ -16,6 +16,8 @@ export interface Kept {
   item: Item;
   /** Needed only as long as the folder doesn't hold it elsewhere. */
   isFetched: boolean;
+  /** It is a copy of this one. */
+  source?: Look;
 }
 
 const LARGEST_TEXT = 512 * 1024;
@@ -42,12 +44,20 @@ function merged(contents: Contents, { before, after }: OwnChange, is: Item): str
 
 /** Rights that somebody changed since stay. */
 function withRights(item: Item, { after }: OwnChange, is: Item | undefined): Item {
-  const isLeft = !is || !after || isFolder(is) !== isFolder(item) || rights(is) === rights(after);
+  const isLeft = !is || !after || isFolder(is) !== isFolder(item) || isLink(is) !== isLink(item) || rights(is) === rights(after);
   return isLeft ? item : { ...item, mode: item.mode - rights(item) + rights(is) };
 }
 
-export function takeBack(contents: Contents, picture: Picture, changes: readonly OwnChange[]): Kept[] {
+/** Tells which of these files another is a copy of; by the size where nobody knows what they held. */
+function sourcesAmong(contents: Contents, changes: readonly OwnChange[], deleted: readonly Look[]): (copy: Look) => Look | undefined {
+  const made = new Set(changes.flatMap(({ after, isFetched }) => (after && !isFetched ? versionOf(after) : [])));
+  const found = new Map(deleted.flatMap((look) => (look.size && !made.has(versionOf(look)) ? [[contents.hashOf(look) ?? look.size, look] as const] : [])));
+  return (copy) => (found.size && isFile(copy) ? (found.get(contents.hashOf(copy) ?? '') ?? found.get(copy.size)) : undefined);
+}
+
+export function takeBack(contents: Contents, picture: Picture, changes: readonly OwnChange[], deleted: readonly Look[] = []): Kept[] {
   const kept: Kept[] = [];
+  const sources = sourcesAmong(contents, changes, deleted);
   for (const change of changes.toReversed()) {
     const { file, before, after, isShared, isFetched } = change;
     const is = picture.get(file);
@@ -58,7 +68,9 @@ export function takeBack(contents: Contents, picture: Picture, changes: readonly
       continue;
     }
     const text = is && before && !isLeft && !isShared && !isFetched ? merged(contents, change, is) : null;
-    if (is && !isFolder(is) && text === null && (!isLeft || isShared || isFetched)) kept.push({ file, item: is, isFetched: isFetched && isLeft && !isShared });
+    const source = is && after && isLeft ? sources(after) : undefined;
+    if (is && !isFolder(is) && text === null && (!isLeft || isShared || isFetched || source))
+      kept.push({ file, item: is, isFetched: isLeft && !isShared, ...(source && { source }) });
     if (before) picture.set(file, withRights(text === null ? before : { ...before, text }, change, is));
     else picture.delete(file);
   }

@@ -4,7 +4,7 @@
  */
 import { compare, type Moves } from './compare';
 import { isFolder, versionOf } from './look';
-import { ownChanges, type Span } from './own-changes';
+import { deletedByOthers, ownChanges, type Span } from './own-changes';
 import { gitOf, isInGit, type Record } from './record';
 import { keepHistory } from './repositories';
 import { type Settled, settle } from './settle';
@@ -25,7 +25,12 @@ export function planUndo(record: Record, chat: string, spans: readonly Span[], l
   const unnamed = new Set(own.flatMap(({ file, isSure }) => (isSure ? [] : isInGit(file) ? gitOf(file) : file)));
   const picture: Picture = new Map(now);
   const { changes, history, stayed, asides } = keepHistory(record, chat, spans, own, picture);
-  const kept = takeBack(contents, picture, changes);
+  const kept = takeBack(
+    contents,
+    picture,
+    changes,
+    deletedByOthers(record, chat, spans).map(([, look]) => look),
+  );
   if (leave.size) {
     // What isn't to return to its place may be all that is left of it where the steps moved it.
     const former = new Set(all.flatMap(({ file, before }) => (before && isLeft(file) ? versionOf(before) : [])));

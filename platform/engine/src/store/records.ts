@@ -23,6 +23,8 @@ export interface FolderStates {
 export interface Kept {
   files?: KeptFile[];
   states?: FolderStates;
+  /** None of the step's calls is at work: the person is asked, or a helper works. */
+  isResting?: boolean;
   /** The person ended the work here, so it is not to be carried on. */
   stopped?: true;
   /** On a summary: the step before it stays whole, as its results came last and nobody has read them. */

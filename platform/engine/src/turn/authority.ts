@@ -16,7 +16,8 @@ export interface Authority {
   rules(session: StoredSession, agent: string): PermissionRule[];
   /** Whether an agent may do this at all, whatever a single chat says. */
   mayEver(session: StoredSession, agent: string, action: string, resource: string): boolean;
-  permit(session: StoredSession, agent: string, request: Request, toolCallID: string, signal: AbortSignal): Promise<'allowed' | 'asked'>;
+  /** `onAsk`: the person has to decide, and may take their time. */
+  permit(session: StoredSession, agent: string, request: Request, toolCallID: string, signal: AbortSignal, onAsk: () => void): Promise<void>;
   /** Keeps an "always" answer, for the chat that the person sees and all its helpers. */
   remember(sessionID: string, action: string, patterns: string[]): void;
   /** Whether a waiting request would pass by now. */
@@ -68,15 +69,15 @@ export function createAuthority({ store, configuration, requests }: { store: Sto
     chatOf: (session) => family(session)[0]!.id,
     rules,
     mayEver: (session, agent, action, resource) => effectOf([...configuration.rules, ...ofAgent(session, agent)], action, resource) !== 'deny',
-    async permit(chat, agent, request, toolCallID, signal) {
+    async permit(chat, agent, request, toolCallID, signal, onAsk) {
       const session = store.session(chat.id) ?? chat;
       const effect = effectFor(session, agent, request);
-      if (effect === 'allow') return 'allowed';
+      if (effect === 'allow') return;
       if (effect === 'deny') throw new ToolError(refusalOf(rules(session, agent), request), 'permission_denied');
+      onAsk();
       const { decision, message } = await requests.askPermission({ save: request.resources, ...request, sessionID: session.id, toolCallID }, signal);
       if (decision === 'reject')
         throw new ToolError(message?.trim() || 'The person refused this step. Go on without it or ask for an alternative.', 'permission_rejected');
-      return 'asked';
     },
     remember(sessionID, action, patterns) {
       const session = store.session(sessionID);

@@ -3,6 +3,7 @@ import type { StoredSession } from '../store/records';
 import { type ToolContext, ToolError, type ToolResult } from '../tool';
 import type { Answer, Call } from './answer';
 import type { Authority } from './authority';
+import type { CallState } from './changes';
 import { INTERRUPTED, orInterrupted } from './interruption';
 
 /** How long an interrupted tool may take to hand over what it has. */
@@ -19,8 +20,8 @@ const LOOKS = /^(?:read|glob|grep|list|agent-vantle-documents_document_read)$/;
 export type RunHelper = (parent: StoredSession, options: Parameters<ToolContext['runHelper']>[0], signal: AbortSignal) => Promise<string>;
 
 interface StepListener {
-  /** Runs before an allowed call does anything; `wasAsked`: the person took their time to decide about it. */
-  onLeave(wasAsked: boolean): Promise<void>;
+  /** A call must wait for it before it works. */
+  follow(call: Call, state: CallState): Promise<void>;
   wrote: ToolContext['wrote'];
 }
 
@@ -54,8 +55,17 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
   }
 
   async function run(call: Call, repeats: number, session: StoredSession, agent: string, answer: Answer, signal: AbortSignal, listener: StepListener) {
+    // On a full disk it fails: the call hears of that when it wants to work.
+    const tell = (state: CallState) => void listener.follow(call, state).catch(() => undefined);
     const permit: ToolContext['permit'] = async (request) => {
-      await listener.onLeave((await authority.permit(session, agent, request, call.id, signal)) === 'asked');
+      await authority.permit(session, agent, request, call.id, signal, () => tell('waits'));
+      await listener.follow(call, 'works');
+    };
+    const waiting = async <T>(task: Promise<T>): Promise<T> => {
+      tell('waits');
+      const result = await task;
+      await listener.follow(call, 'works');
+      return result;
     };
     let result: ToolResult;
     try {
@@ -77,14 +87,16 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
         signal,
         permit,
         wrote: listener.wrote,
-        ask: (form) => requests.askForm({ ...form, sessionID: session.id, toolCallID: call.id }, signal),
-        runHelper: (options) => runHelper(session, options, signal),
+        ask: (form) => waiting(requests.askForm({ ...form, sessionID: session.id, toolCallID: call.id }, signal)),
+        runHelper: (options) => waiting(runHelper(session, options, signal)),
       });
       result = await orInterrupted(running, signal, GRACE);
     } catch (error) {
       if (error instanceof ToolError) return answer.fail(call, { type: error.type, message: error.message }, withoutEmpty(error));
       if (signal.aborted) return answer.fail(call, INTERRUPTED);
       return answer.fail(call, { type: 'tool_error', message: (error as Error)?.message || 'The tool failed.' });
+    } finally {
+      tell('over');
     }
     answer.succeed(call, result);
   }

@@ -27,14 +27,22 @@ const homeOf = ({ location: { directory } }: StoredSession) => (existsSync(direc
 
 type Kept = NonNullable<StoredMessage['kept']>;
 
+/** `waits`: for the person's answer, or for a helper. */
+export type CallState = 'works' | 'waits' | 'over';
+
 /** Notes the folder's state around the steps that may change it. */
 export interface StepChanges {
   /** Looks at the folder while the model still writes. */
   prepare(): void;
   /** Tools must wait for it. `written`: paths that the step's calls write to; `isOpen`: others may change anything. */
   begin(written: string[], isOpen: boolean): Promise<Kept>;
+  /**
+   * What one of its calls does: as long as all wait, changes are not the step's. `isNext`: it may go on with what a command has
+   * just changed. Gives what is to be noted of the step anew.
+   */
+  follow(call: string, state: CallState, isNext: boolean): Promise<Kept | null>;
   /** What one of its calls has just written. */
-  wrote(paths: readonly string[]): Promise<void>;
+  wrote(paths: readonly string[] | null): Promise<void>;
   /** Null when nothing was begun. */
   end(): Promise<{ kept: Kept; files: string[] } | null>;
 }
@@ -44,11 +52,11 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
   const folders = [...(around && existsSync(around) ? [around] : []), location.directory];
   let step: BegunStep | null = null;
   let unrecorded = false;
+  const calls = new Map<string, CallState>();
+  let isResting = false;
   return {
     prepare: () => snapshots.open(folders[0]!),
     async begin(written, isOpen) {
-      // The person may have worked on while they decided about the step.
-      await step?.end();
       const home = homeOf(session);
       const places = await Promise.all(written.map((path) => locate(home, path).catch(() => null))); // the tool says what is wrong with it
       const files = places.flatMap((place) => place?.path ?? []);
@@ -58,7 +66,19 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
       unrecorded = isPart || files.some((path) => relative(directory, path).startsWith('..'));
       return { states: { directory, from } };
     },
-    wrote: async (paths) => step?.wrote(paths),
+    async follow(call, state, isNext) {
+      if (state === 'over') calls.delete(call);
+      else calls.set(call, state);
+      if (!step || !calls.size) return null;
+      const { directory, from } = step;
+      const hadRested = isResting;
+      isResting = ![...calls.values()].includes('works');
+      await (isResting ? step.rest() : step.work(isNext));
+      return isResting === hadRested ? null : { states: { directory, from }, ...(isResting && { isResting }) };
+    },
+    async wrote(paths) {
+      if (step && !(await step.wrote(paths))) unrecorded = true;
+    },
     async end() {
       if (!step) return null;
       const { directory, from } = step;
@@ -76,9 +96,11 @@ export async function noteCutOffStep({ store, snapshots }: Services, sessionID: 
   const { states } = message?.kept ?? {};
   if (!session || !message || !isStep(states) || states.to !== undefined) return;
   const { directory, from } = states;
-  const options = { chat: rootOf(store, sessionID), home: homeOf(session) };
+  // When the engine ended while the person was asked, what they did until this start is theirs.
+  const options = { chat: rootOf(store, sessionID), home: homeOf(session), ...(message.kept?.isResting && { files: [] }) };
   const { to, files } = await snapshots.settle({ directory, from, since: message.time.created }, options);
-  const kept = { ...message.kept, states: { directory, from, to } };
+  const { isResting: _, ...earlier } = message.kept ?? {};
+  const kept = { ...earlier, states: { directory, from, to } };
   log.update(message.id, { kept, ...(files.length && { snapshot: { files: files.map(seenFrom(options.home, directory)) } }) });
 }
 

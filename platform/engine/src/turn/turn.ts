@@ -3,6 +3,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { HOST_ERRORS } from '@agent-vantle/contract/product';
 import type { WireTokens } from '@agent-vantle/contract/wire';
+import { lookIn } from '@agent-vantle/shell-words';
 import { type Configuration, helpersOf, type Model } from '../configuration';
 import type { EventStream } from '../events';
 import type { ModelClient, ModelEnd } from '../model/client';
@@ -17,7 +18,7 @@ import type { McpHub, NativeTools, Snapshots, Tool } from '../tool';
 import { type Answer, createAnswer } from './answer';
 import type { Authority } from './authority';
 import { createCallRunner, type RunHelper } from './calls';
-import { type StepChanges, watchStep } from './changes';
+import { type CallState, type StepChanges, watchStep } from './changes';
 import { asError } from './errors';
 import { INTERRUPTED, orInterrupted } from './interruption';
 import { describedTools } from './later-tools';
@@ -257,12 +258,14 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     const calls = answer.calls(reason === 'length');
     if (last) for (const call of calls) call.problem = 'No more tools could be used in this run.';
     const { session, agent } = current();
-    const changing = calls.filter((call) => !LOOKING.has(call.name));
+    // Commands that only look among them: what the person saves meanwhile is theirs.
+    const changing = calls.filter(({ name, input }) => !LOOKING.has(name) && !(name === 'shell' && lookIn(String(input.command)) !== null));
     const mayChange = changing.length > 0;
     const writes = ({ tool, input }: (typeof changing)[number]) => tool?.action === 'edit' && typeof input.filePath === 'string';
     const written = changing.filter(writes).map(({ input }) => input.filePath as string);
     // Helpers note their own steps.
-    const isOpen = changing.some((call) => !writes(call) && call.name !== 'subagent');
+    const changesItself = (call: (typeof calls)[number]) => changing.includes(call) && call.name !== 'subagent';
+    const isOpen = changing.some((call) => !writes(call) && !call.tool?.tellsFiles && changesItself(call));
     const record = async () => {
       // Should the engine be killed now, this is what an undo goes back to.
       const begun = changes.begin(written, isOpen).then((kept) => log.update(answer.id, { kept }));
@@ -272,14 +275,16 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       });
     };
     const recorded = mayChange ? record() : Promise.resolve();
-    // With several calls another may change files while the person is asked about one.
-    const isAlone = calls.length === 1;
-    if (!isAlone) await recorded;
-    const onLeave = async (wasAsked: boolean) => {
+    let hasRun = false;
+    const follow = async (call: (typeof calls)[number], state: CallState) => {
       await recorded;
-      if (wasAsked && mayChange && isAlone) await record();
+      // A command may have moved the person's file here, and an edit would leave nothing of how it was.
+      const isNext = hasRun && state === 'works' && writes(call);
+      hasRun = !isNext && (hasRun || (state === 'over' && call.name === 'shell'));
+      const kept = await changes.follow(call.id, state === 'works' && !changesItself(call) ? 'over' : state, isNext);
+      if (kept) log.update(answer.id, { kept });
     };
-    if (calls.length) await runner.run(calls, session, agent, answer, signal, { onLeave, wrote: changes.wrote });
+    if (calls.length) await runner.run(calls, session, agent, answer, signal, { follow, wrote: changes.wrote });
     await recorded;
 
     finish(answer, signal.aborted ? 'interrupted' : reason, tokens);
