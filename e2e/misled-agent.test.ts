@@ -94,6 +94,8 @@ test.each([
       'Dorzuć',
       '+',
       '▲',
+      'Przekazuj dalej',
+      'Etap',
       'Stan',
       'Lampa',
       'Lampa',

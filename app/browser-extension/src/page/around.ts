@@ -64,8 +64,13 @@ export function isCounted(box: Element): boolean {
   return box.matches(BOXES) && !!part && [...part.querySelectorAll(BOXES)].every((one) => /\p{L}.*\(\d[\d.,]*\)$/u.test(nameOf(one)));
 }
 
+/** Can be left open, or tells how many are shown. The state of an order always has one of its values. */
+const mayBeAnything = (list: Element) =>
+  list instanceof HTMLSelectElement &&
+  ([...list.options].some(({ value }) => /^(?:|all|any|\*)$/i.test(value)) || [...list.options].every(({ text }) => /^\s*\d+\b/.test(text)));
+
 /** A list narrows down the table below it, unless rows can be ticked there for something to be done with them. */
-export const isAboveTable = (list: Element): boolean => underSameTitle(list, TABLES).some((table) => !table.querySelector(BOXES));
+export const isAboveTable = (list: Element): boolean => mayBeAnything(list) && underSameTitle(list, TABLES).some((table) => !table.querySelector(BOXES));
 
 /** What opened the list in which the option stands: pages often put the list itself elsewhere. */
 export function listOf(option: Element): Element {

@@ -80,6 +80,8 @@ const LONGEST_TITLE = 25;
 
 /** Ticks that narrow down a list look like those that change something; only the part that they stand in tells. It vouches for nothing else in it. */
 function isAmongFilters(field: Element): boolean {
+  // A "filter" with switches sorts the person's mail or blocks their calls.
+  if (field.matches('[role=switch]')) return false;
   for (let at: Element | null = field, steps = 0; at && steps <= NEAR && !at.matches('html, body, main, article, form[method=post i]'); at = parentOf(at)) {
     const heading = at.querySelector(':scope > :is(h1, h2, h3, h4, h5, h6, legend)')?.textContent ?? '';
     const names = `${at.getAttribute('class') ?? ''} ${at.id}`.replace(/(?<=[a-z])(?=[A-Z])/g, '-');
