@@ -320,7 +320,12 @@ onPosix('takes back what a helper had done when the engine was killed', async ()
   expect(existsSync(at('done.txt'))).toBe(false);
 });
 
-it("takes back the files that the application's tools say they wrote, and no others", async () => {
+it.each([
+  ['alone', ['make']],
+  ['before an edit', ['make', 'edit']],
+  ['after an edit', ['edit', 'make']],
+  ['after a command', ['shell', 'make']],
+])("takes back the files that one of the application's tools says it wrote, %s, and nothing of the person's", async (_, names) => {
   const program = join(bench.data, 'server.cjs');
   writeFileSync(
     program,
@@ -333,21 +338,31 @@ it("takes back the files that the application's tools say they wrote, and no oth
       const [made, mine] = ['made.txt', 'mine.txt'].map((name) => require('path').join(process.cwd(), name));
       require('fs').writeFileSync(made, 'agent');
       // The person writes while it works.
-      require('fs').appendFileSync(mine, 'person');
+      require('fs').appendFileSync(mine, 'person\\n');
       answer({ content: [], _meta: { 'agent-vantle/written': [made] } });
     });`,
   );
-  writeFileSync(at('mine.txt'), '');
+  writeFileSync(at('mine.txt'), 'one\ntwo\nthree\n');
   const here = new URLSearchParams({ 'location[directory]': bench.folder });
   const from = bench.frames.length;
   await bench.call('PUT', `/api/experimental/mcp/agent-vantle-x?${here}`, { config: { type: 'local', command: [process.execPath, program] } });
   await bench.frame('mcp.tools.changed', undefined, from);
   const chat = await bench.newChat();
-  bench.model.say({ calls: [{ name: 'agent-vantle-x_make', input: {} }] }, { text: 'Done.' });
+  const calls: Record<string, { name: string; input: object }> = {
+    make: { name: 'agent-vantle-x_make', input: {} },
+    edit: { name: 'edit', input: { filePath: 'mine.txt', oldString: 'one', newString: 'agent' } },
+    shell: { name: 'shell', input: { command: 'echo agent > new.txt' } },
+  };
+  bench.model.say({ calls: names.map((name) => calls[name]!) }, { text: 'Done.' });
   await bench.ask(chat, 'Go');
-  expect([read('made.txt'), read('mine.txt')]).toEqual(['agent', 'person']);
+  const first = names.includes('edit') ? 'agent' : 'one';
+  expect([read('made.txt'), read('mine.txt')]).toEqual(['agent', `${first}\ntwo\nthree\nperson\n`]);
   const { body } = await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: (await bench.messages(chat))[0]!.id, files: true });
-  expect([existsSync(at('made.txt')), read('mine.txt'), body]).toMatchObject([false, 'person', { meanwhile: [] }]);
+  expect([readdirSync(bench.folder), read('mine.txt'), body]).toMatchObject([
+    ['mine.txt'],
+    'one\ntwo\nthree\nperson\n',
+    { meanwhile: names.includes('shell') ? ['new.txt'] : [], asides: [] },
+  ]);
 });
 
 onPosix('brings back a large file and an ignored one that a command removed', async () => {

@@ -124,10 +124,11 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
 /** What others deleted since the first of the steps: copies that the steps made of it may be all that is left. */
 export function deletedByOthers({ batches, now }: Pick<Record, 'batches' | 'now'>, chat: string, spans: readonly Span[]): [file: string, look: Look][] {
   const first = Math.min(...spans.map(({ from }) => from));
-  const since = batches.filter(({ id, by }) => id > first && !by.some((step) => step.chat === chat));
-  const gone = since.flatMap(({ changes }) =>
-    changes.flatMap(([file, before, after]): [string, Look][] => (before && isFile(before) && !after ? [[file, before]] : [])),
-  );
+  const gone = batches.flatMap(({ id, by, changes }) => {
+    if (id <= first) return [];
+    const deleted = changes.flatMap(([file, before, after]): [string, Look][] => (before && isFile(before) && !after ? [[file, before]] : []));
+    return deleted.filter(([file]) => !ownerOf(file, by, chat).own.length);
+  });
   // Most were only moved, or were replaced in two steps.
   const present = gone.length ? new Set([...now.values()].map(versionOf)) : new Set();
   return gone.filter(([file, look]) => !now.has(file) && !present.has(versionOf(look)));

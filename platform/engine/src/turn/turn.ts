@@ -278,10 +278,11 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     let hasRun = false;
     const follow = async (call: (typeof calls)[number], state: CallState) => {
       await recorded;
-      // A command may have moved the person's file here, and an edit would leave nothing of how it was.
+      // Meanwhile the person may have saved the file, or a command moved it here: an edit would leave nothing of how it was.
       const isNext = hasRun && state === 'works' && writes(call);
-      hasRun = !isNext && (hasRun || (state === 'over' && call.name === 'shell'));
-      const kept = await changes.follow(call.id, state === 'works' && !changesItself(call) ? 'over' : state, isNext);
+      hasRun = !isNext && (hasRun || (state === 'over' && !LOOKING.has(call.name) && !writes(call)));
+      const working = !changesItself(call) ? 'over' : call.tool?.tellsFiles ? 'tells' : 'works';
+      const kept = await changes.follow(call.id, state === 'works' ? working : state, isNext);
       if (kept) log.update(answer.id, { kept });
     };
     if (calls.length) await runner.run(calls, session, agent, answer, signal, { follow, wrote: changes.wrote });
