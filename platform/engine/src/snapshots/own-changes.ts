@@ -69,13 +69,18 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
     touched.set(span, inside);
     for (const [file, was, after] of changes) {
       const { own, isShared } = ownerOf(file, by, chat);
+      // The tool's word for what was seen before it came.
+      const isAgain = was && after ? isUntouched(was, after) : was === after;
+      if (isAgain && told && told !== chat && !(after && isFolder(after))) {
+        const seen = found.findLastIndex((change) => change.file === file);
+        if (seen >= 0 && isAlike(found[seen]!.after, after)) found.splice(seen, 1);
+        continue;
+      }
       if (!own.length && by.some((step) => step.chat === chat)) early.set(file, { before: was, after });
       // A step that didn't wait for the first look has nothing to do with what was there.
       if (!own.length || own.every(({ isLate, since }) => isLate && after && after.changed < since - TICK)) continue;
       const isNamed = own.some(({ files }) => files);
       const isSure = isNamed || told === chat;
-      // The tool's word for what was seen before it came.
-      const isAgain = was && after ? isUntouched(was, after) : was === after;
       const missed = isAgain ? early.get(file) : undefined;
       const before = missed ? missed.before : was;
       if (isAgain && !(missed && isAlike(missed.after, after))) {
