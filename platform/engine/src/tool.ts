@@ -142,8 +142,8 @@ export interface BegunStep {
   /** Not all that it can reach is recorded. */
   isPart: boolean;
   /** Until `work` only what its tools tell is its own: what else changes is others' doing. */
-  rest(): Promise<void>;
-  /** `isNext`: what was at work before has ended, and this may go on with its files. */
+  rest(isNext?: boolean): Promise<void>;
+  /** `isNext`: others may have changed files that it is about to write, while calls before it worked or waited. */
   work(isNext: boolean): Promise<void>;
   /** Some of what it did, by these whole paths; null: it may have changed anything. False when that can't be taken back. */
   wrote(paths: readonly string[] | null): Promise<boolean>;

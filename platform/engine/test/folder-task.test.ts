@@ -325,6 +325,7 @@ it.each([
   ['before an edit', ['make', 'edit']],
   ['after an edit', ['edit', 'make']],
   ['after a command', ['shell', 'make']],
+  ['when it is allowed', ['asked', 'make']],
 ])("takes back the files that one of the application's tools says it wrote, %s, and nothing of the person's", async (_, names) => {
   const program = join(bench.data, 'server.cjs');
   writeFileSync(
@@ -336,7 +337,7 @@ it.each([
       if (method === 'tools/list') answer({ tools: [{ name: 'make', inputSchema: { type: 'object' } }] });
       if (method !== 'tools/call') return;
       const [made, mine] = ['made.txt', 'mine.txt'].map((name) => require('path').join(process.cwd(), name));
-      require('fs').writeFileSync(made, 'agent');
+      require('fs').appendFileSync(made, 'agent');
       // The person writes while it works.
       require('fs').appendFileSync(mine, 'person\\n');
       answer({ content: [], _meta: { 'agent-vantle/written': [made] } });
@@ -347,22 +348,31 @@ it.each([
   const from = bench.frames.length;
   await bench.call('PUT', `/api/experimental/mcp/agent-vantle-x?${here}`, { config: { type: 'local', command: [process.execPath, program] } });
   await bench.frame('mcp.tools.changed', undefined, from);
+  const isAsked = names.includes('asked');
   const chat = await bench.newChat();
+  if (isAsked) await bench.call('PATCH', `/api/session/${chat}`, { permissions: [{ action: 'agent-vantle-x_make', resource: '*', effect: 'ask' }] });
   const calls: Record<string, { name: string; input: object }> = {
     make: { name: 'agent-vantle-x_make', input: {} },
     edit: { name: 'edit', input: { filePath: 'mine.txt', oldString: 'one', newString: 'agent' } },
     shell: { name: 'shell', input: { command: 'echo agent > new.txt' } },
   };
-  bench.model.say({ calls: names.map((name) => calls[name]!) }, { text: 'Done.' });
-  await bench.ask(chat, 'Go');
+  bench.model.say({ calls: names.flatMap((name) => calls[name] ?? []) }, { text: 'Done.' });
+  const end = bench.ask(chat, 'Go');
+  if (isAsked) {
+    const { data } = await bench.frame('permission.asked');
+    writeFileSync(at('made.txt'), 'person, ');
+    await bench.call('POST', `/api/session/${chat}/permission/${data.id}/reply`, { decision: 'once' });
+  }
+  await end;
   const first = names.includes('edit') ? 'agent' : 'one';
-  expect([read('made.txt'), read('mine.txt')]).toEqual(['agent', `${first}\ntwo\nthree\nperson\n`]);
+  expect([read('made.txt'), read('mine.txt')]).toEqual([isAsked ? 'person, agent' : 'agent', `${first}\ntwo\nthree\nperson\n`]);
   const { body } = await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: (await bench.messages(chat))[0]!.id, files: true });
   expect([readdirSync(bench.folder), read('mine.txt'), body]).toMatchObject([
-    ['mine.txt'],
+    isAsked ? ['made.txt', 'mine.txt'] : ['mine.txt'],
     'one\ntwo\nthree\nperson\n',
     { meanwhile: names.includes('shell') ? ['new.txt'] : [], asides: [] },
   ]);
+  if (isAsked) expect(read('made.txt')).toBe('person, ');
 });
 
 onPosix('brings back a large file and an ignored one that a command removed', async () => {

@@ -122,9 +122,10 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     return {
       directory: root,
       from: from ?? known,
-      rest: () =>
+      rest: (isNext) =>
         inTurn(async () => {
-          if (hasWorked) await record.update();
+          if (hasWorked || isNext) await record.update();
+          if (isNext) await guard(Date.now() + PATIENCE);
           hasWorked = false;
           isResting = true;
           worker.files = [];

@@ -75,7 +75,7 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
       const isResting = !states.has('works');
       const hadWaited = isWaiting;
       isWaiting = isResting && !states.has('tells');
-      await (isResting ? step.rest() : step.work(isNext));
+      await (isResting ? step.rest(isNext) : step.work(isNext));
       return isWaiting === hadWaited ? null : { states: { directory, from }, ...(isWaiting && { isResting: true }) };
     },
     async wrote(paths) {
