@@ -360,6 +360,8 @@ it.each([
   const end = bench.ask(chat, 'Go');
   if (isAsked) {
     const { data } = await bench.frame('permission.asked');
+    // The folder was looked at by the time the person writes.
+    await new Promise((done) => setTimeout(done, 300));
     writeFileSync(at('made.txt'), 'person, ');
     await bench.call('POST', `/api/session/${chat}/permission/${data.id}/reply`, { decision: 'once' });
   }
