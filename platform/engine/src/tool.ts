@@ -141,9 +141,9 @@ export interface BegunStep {
   from: number;
   /** Not all that it can reach is recorded. */
   isPart: boolean;
-  /** None of it is at work until `work`: what changes meanwhile is others' doing. */
-  rest(): Promise<void>;
-  /** `isNext`: what was at work before has ended, and this may go on with its files. */
+  /** Until `work` only what its tools tell is its own: what else changes is others' doing. */
+  rest(isNext?: boolean): Promise<void>;
+  /** `isNext`: others may have changed files that it is about to write, while calls before it worked or waited. */
   work(isNext: boolean): Promise<void>;
   /** Some of what it did, by these whole paths; null: it may have changed anything. False when that can't be taken back. */
   wrote(paths: readonly string[] | null): Promise<boolean>;
@@ -158,6 +158,8 @@ export interface StepOptions {
   home: string;
   /** Whole paths; left out when the step may change anything. What its tools say that they wrote comes to them. */
   files?: string[];
+  /** They say so whenever they write to these files: all else that happens to them is others' work. */
+  tellsFiles?: boolean;
 }
 
 /** What taking steps back does, or would do. Paths are relative, with forward slashes. */

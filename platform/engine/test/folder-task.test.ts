@@ -320,7 +320,13 @@ onPosix('takes back what a helper had done when the engine was killed', async ()
   expect(existsSync(at('done.txt'))).toBe(false);
 });
 
-it("takes back the files that the application's tools say they wrote, and no others", async () => {
+it.each([
+  ['alone', ['make']],
+  ['before an edit', ['make', 'edit']],
+  ['after an edit', ['edit', 'make']],
+  ['after a command', ['shell', 'make']],
+  ['when it is allowed', ['asked', 'make']],
+])("takes back the files that one of the application's tools says it wrote, %s, and nothing of the person's", async (_, names) => {
   const program = join(bench.data, 'server.cjs');
   writeFileSync(
     program,
@@ -331,23 +337,44 @@ it("takes back the files that the application's tools say they wrote, and no oth
       if (method === 'tools/list') answer({ tools: [{ name: 'make', inputSchema: { type: 'object' } }] });
       if (method !== 'tools/call') return;
       const [made, mine] = ['made.txt', 'mine.txt'].map((name) => require('path').join(process.cwd(), name));
-      require('fs').writeFileSync(made, 'agent');
+      require('fs').appendFileSync(made, 'agent');
       // The person writes while it works.
-      require('fs').appendFileSync(mine, 'person');
+      require('fs').appendFileSync(mine, 'person\\n');
       answer({ content: [], _meta: { 'agent-vantle/written': [made] } });
     });`,
   );
-  writeFileSync(at('mine.txt'), '');
+  writeFileSync(at('mine.txt'), 'one\ntwo\nthree\n');
   const here = new URLSearchParams({ 'location[directory]': bench.folder });
   const from = bench.frames.length;
   await bench.call('PUT', `/api/experimental/mcp/agent-vantle-x?${here}`, { config: { type: 'local', command: [process.execPath, program] } });
   await bench.frame('mcp.tools.changed', undefined, from);
+  const isAsked = names.includes('asked');
   const chat = await bench.newChat();
-  bench.model.say({ calls: [{ name: 'agent-vantle-x_make', input: {} }] }, { text: 'Done.' });
-  await bench.ask(chat, 'Go');
-  expect([read('made.txt'), read('mine.txt')]).toEqual(['agent', 'person']);
+  if (isAsked) await bench.call('PATCH', `/api/session/${chat}`, { permissions: [{ action: 'agent-vantle-x_make', resource: '*', effect: 'ask' }] });
+  const calls: Record<string, { name: string; input: object }> = {
+    make: { name: 'agent-vantle-x_make', input: {} },
+    edit: { name: 'edit', input: { filePath: 'mine.txt', oldString: 'one', newString: 'agent' } },
+    shell: { name: 'shell', input: { command: 'echo agent > new.txt' } },
+  };
+  bench.model.say({ calls: names.flatMap((name) => calls[name] ?? []) }, { text: 'Done.' });
+  const end = bench.ask(chat, 'Go');
+  if (isAsked) {
+    const { data } = await bench.frame('permission.asked');
+    // The folder was looked at by the time the person writes.
+    await new Promise((done) => setTimeout(done, 300));
+    writeFileSync(at('made.txt'), 'person, ');
+    await bench.call('POST', `/api/session/${chat}/permission/${data.id}/reply`, { decision: 'once' });
+  }
+  await end;
+  const first = names.includes('edit') ? 'agent' : 'one';
+  expect([read('made.txt'), read('mine.txt')]).toEqual([isAsked ? 'person, agent' : 'agent', `${first}\ntwo\nthree\nperson\n`]);
   const { body } = await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: (await bench.messages(chat))[0]!.id, files: true });
-  expect([existsSync(at('made.txt')), read('mine.txt'), body]).toMatchObject([false, 'person', { meanwhile: [] }]);
+  expect([readdirSync(bench.folder), read('mine.txt'), body]).toMatchObject([
+    isAsked ? ['made.txt', 'mine.txt'] : ['mine.txt'],
+    'one\ntwo\nthree\nperson\n',
+    { meanwhile: names.includes('shell') ? ['new.txt'] : [], asides: [] },
+  ]);
+  if (isAsked) expect(read('made.txt')).toBe('person, ');
 });
 
 onPosix('brings back a large file and an ignored one that a command removed', async () => {

@@ -109,8 +109,11 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     if (from !== null) await guard(until);
     const worker = workerOf(step);
     if (from === null) worker.isLate = true;
+    else if (step.tellsFiles && record.isWhole) worker.files = [];
     workers.add(worker);
+    const { files: reach } = worker;
     let hasWorked = false;
+    let isResting = false;
     let turn = Promise.resolve();
     const inTurn = (task: () => Promise<void>) => {
       turn = turn.then(task).catch((error: Error) => log(`folder record: ${error.message}`));
@@ -119,25 +122,30 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     return {
       directory: root,
       from: from ?? known,
-      rest: () =>
+      rest: (isNext) =>
         inTurn(async () => {
-          if (hasWorked) await record.update();
+          if (hasWorked || isNext) await record.update();
+          if (isNext) await guard(Date.now() + PATIENCE);
           hasWorked = false;
-          worker.noted.add(root);
+          isResting = true;
+          worker.files = [];
         }),
       work: (isNext) =>
         inTurn(async () => {
           hasWorked = true;
-          const hasRested = worker.noted.has(root);
-          if (!hasRested && !isNext) return;
+          if (!isResting && !isNext) return;
           await record.update();
           await guard(Date.now() + PATIENCE);
-          if (hasRested) worker.since = Date.now();
-          worker.noted.delete(root);
+          if (isResting) worker.since = Date.now();
+          isResting = false;
+          if (reach) worker.files = reach;
+          else delete worker.files;
         }),
       async wrote(paths) {
-        if (!paths) delete worker.files;
-        else await record.wrote(worker, paths).catch((error: Error) => log(`folder record: ${error.message}`));
+        if (!paths) {
+          delete worker.files;
+          hasWorked = true;
+        } else await record.wrote(worker, paths).catch((error: Error) => log(`folder record: ${error.message}`));
         return record.isWhole || paths?.every((path) => step.files?.includes(path) || !isWithin(path, root)) === true;
       },
       end: () => turn.then(() => end(record, worker, from ?? known)),

@@ -69,13 +69,18 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
     touched.set(span, inside);
     for (const [file, was, after] of changes) {
       const { own, isShared } = ownerOf(file, by, chat);
+      // The tool's word for what was seen before it came.
+      const isAgain = was && after ? isUntouched(was, after) : was === after;
+      if (isAgain && told && told !== chat && !(after && isFolder(after))) {
+        const seen = found.findLastIndex((change) => change.file === file);
+        if (seen >= 0 && isAlike(found[seen]!.after, after)) found.splice(seen, 1);
+        continue;
+      }
       if (!own.length && by.some((step) => step.chat === chat)) early.set(file, { before: was, after });
       // A step that didn't wait for the first look has nothing to do with what was there.
       if (!own.length || own.every(({ isLate, since }) => isLate && after && after.changed < since - TICK)) continue;
       const isNamed = own.some(({ files }) => files);
       const isSure = isNamed || told === chat;
-      // The tool's word for what was seen before it came.
-      const isAgain = was && after ? isUntouched(was, after) : was === after;
       const missed = isAgain ? early.get(file) : undefined;
       const before = missed ? missed.before : was;
       if (isAgain && !(missed && isAlike(missed.after, after))) {
@@ -124,10 +129,11 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
 /** What others deleted since the first of the steps: copies that the steps made of it may be all that is left. */
 export function deletedByOthers({ batches, now }: Pick<Record, 'batches' | 'now'>, chat: string, spans: readonly Span[]): [file: string, look: Look][] {
   const first = Math.min(...spans.map(({ from }) => from));
-  const since = batches.filter(({ id, by }) => id > first && !by.some((step) => step.chat === chat));
-  const gone = since.flatMap(({ changes }) =>
-    changes.flatMap(([file, before, after]): [string, Look][] => (before && isFile(before) && !after ? [[file, before]] : [])),
-  );
+  const gone = batches.flatMap(({ id, by, changes }) => {
+    if (id <= first) return [];
+    const deleted = changes.flatMap(([file, before, after]): [string, Look][] => (before && isFile(before) && !after ? [[file, before]] : []));
+    return deleted.filter(([file]) => !ownerOf(file, by, chat).own.length);
+  });
   // Most were only moved, or were replaced in two steps.
   const present = gone.length ? new Set([...now.values()].map(versionOf)) : new Set();
   return gone.filter(([file, look]) => !now.has(file) && !present.has(versionOf(look)));

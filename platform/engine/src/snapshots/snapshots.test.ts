@@ -702,6 +702,20 @@ it('takes back only what its tools tell where these tell all, whoever looks in b
   expect([readdirSync(folder), text('old.docx'), text('notes.txt')]).toEqual([['notes.txt', 'old.docx', 'old.pdf'], 'old.docx', 'by the person true']);
 });
 
+it('leaves what another chat’s tool wrote while a command ran, also when something looked at the folder before the tool told', async () => {
+  put('notes.txt', 'old');
+  await age();
+  const done = await step(async () => {
+    const other = await snapshots.begin([folder], { chat: 'b', home: folder, files: [at('notes.txt')], tellsFiles: true });
+    put('notes.txt', 'by the other');
+    await step(() => {}, { chat: 'c', files: [] });
+    await other.wrote([at('notes.txt')]);
+    await other.end();
+  });
+  expect(await back([done])).toMatchObject({ files: [] });
+  expect(text('notes.txt')).toBe('by the other');
+});
+
 it('a file that a step fetched and then changed is kept, also when something looked at the folder in between', async () => {
   const outside = join(base, 'letter.txt');
   writeFileSync(outside, "the person's\n");

@@ -27,8 +27,8 @@ const homeOf = ({ location: { directory } }: StoredSession) => (existsSync(direc
 
 type Kept = NonNullable<StoredMessage['kept']>;
 
-/** `waits`: for the person's answer, or for a helper. */
-export type CallState = 'works' | 'waits' | 'over';
+/** `tells`: it works, and says of each file that it writes. `waits`: for the person's answer, or for a helper. */
+export type CallState = 'works' | 'tells' | 'waits' | 'over';
 
 /** Notes the folder's state around the steps that may change it. */
 export interface StepChanges {
@@ -37,8 +37,8 @@ export interface StepChanges {
   /** Tools must wait for it. `written`: paths that the step's calls write to; `isOpen`: others may change anything. */
   begin(written: string[], isOpen: boolean): Promise<Kept>;
   /**
-   * What one of its calls does: as long as all wait, changes are not the step's. `isNext`: it may go on with what a command has
-   * just changed. Gives what is to be noted of the step anew.
+   * What one of its calls does: as long as all wait, changes are not the step's. `isNext`: others may have changed its file
+   * while calls before it worked. Gives what is to be noted of the step anew.
    */
   follow(call: string, state: CallState, isNext: boolean): Promise<Kept | null>;
   /** What one of its calls has just written. */
@@ -53,14 +53,14 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
   let step: BegunStep | null = null;
   let unrecorded = false;
   const calls = new Map<string, CallState>();
-  let isResting = false;
+  let isWaiting = false;
   return {
     prepare: () => snapshots.open(folders[0]!),
     async begin(written, isOpen) {
       const home = homeOf(session);
       const places = await Promise.all(written.map((path) => locate(home, path).catch(() => null))); // the tool says what is wrong with it
       const files = places.flatMap((place) => place?.path ?? []);
-      const options: StepOptions = { chat: rootOf(store, session.id), home, ...(!isOpen && { files }) };
+      const options: StepOptions = { chat: rootOf(store, session.id), home, ...(!isOpen && { files, tellsFiles: true }) };
       step = await snapshots.begin(folders, options);
       const { directory, from, isPart } = step;
       unrecorded = isPart || files.some((path) => relative(directory, path).startsWith('..'));
@@ -71,10 +71,12 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
       else calls.set(call, state);
       if (!step || !calls.size) return null;
       const { directory, from } = step;
-      const hadRested = isResting;
-      isResting = ![...calls.values()].includes('works');
-      await (isResting ? step.rest() : step.work(isNext));
-      return isResting === hadRested ? null : { states: { directory, from }, ...(isResting && { isResting }) };
+      const states = new Set(calls.values());
+      const isResting = !states.has('works');
+      const hadWaited = isWaiting;
+      isWaiting = isResting && !states.has('tells');
+      await (isResting ? step.rest(isNext) : step.work(isNext));
+      return isWaiting === hadWaited ? null : { states: { directory, from }, ...(isWaiting && { isResting: true }) };
     },
     async wrote(paths) {
       if (step && !(await step.wrote(paths))) unrecorded = true;

@@ -276,12 +276,16 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     };
     const recorded = mayChange ? record() : Promise.resolve();
     let hasRun = false;
+    const waiting = new Set<string>();
     const follow = async (call: (typeof calls)[number], state: CallState) => {
       await recorded;
-      // A command may have moved the person's file here, and an edit would leave nothing of how it was.
-      const isNext = hasRun && state === 'works' && writes(call);
-      hasRun = !isNext && (hasRun || (state === 'over' && call.name === 'shell'));
-      const kept = await changes.follow(call.id, state === 'works' && !changesItself(call) ? 'over' : state, isNext);
+      // Meanwhile the person may have saved the file, or a command moved it here: a change would leave nothing of how it was.
+      const hasWaited = waiting.delete(call.id);
+      if (state === 'waits') waiting.add(call.id);
+      const isNext = (hasRun || hasWaited) && state === 'works' && (writes(call) || call.tool?.tellsFiles === true);
+      hasRun = !isNext && (hasRun || (state === 'over' && !LOOKING.has(call.name) && !writes(call)));
+      const working = !changesItself(call) ? 'over' : call.tool?.tellsFiles ? 'tells' : 'works';
+      const kept = await changes.follow(call.id, state === 'works' ? working : state, isNext);
       if (kept) log.update(answer.id, { kept });
     };
     if (calls.length) await runner.run(calls, session, agent, answer, signal, { follow, wrote: changes.wrote });
