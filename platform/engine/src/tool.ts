@@ -152,6 +152,8 @@ export interface StepOptions {
   home: string;
   /** Whole paths; left out when the step may change anything. */
   files?: string[];
+  /** Whole paths that it may well write over: also large files are copied before. */
+  targets?: string[];
 }
 
 /** What taking steps back does, or would do. Paths are relative, with forward slashes. */

@@ -90,7 +90,9 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
 
   async function beginIn(record: Record, step: StepOptions, until: number, isLast: boolean): Promise<Omit<BegunStep, 'isPart'> | null> {
     const { root } = record;
-    const files = (step.files ?? []).flatMap((path) => (isWithin(path, root) ? slashes(relative(root, path)) : []));
+    const [files = [], targets = []] = [step.files, step.targets].map((paths = []) =>
+      paths.flatMap((path) => (isWithin(path, root) ? slashes(relative(root, path)) : [])),
+    );
     record.name(files);
     const known = record.last;
     const updating = record.update();
@@ -100,7 +102,7 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
       return null;
     }
     if (from !== null) await record.copyAll(files.map((file) => [file, record.now.get(file) ?? null]));
-    if (from !== null) await record.guard(until);
+    if (from !== null) await record.guard(until, targets);
     const worker = workerOf(step);
     if (from === null) worker.isLate = true;
     workers.add(worker);

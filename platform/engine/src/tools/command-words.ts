@@ -32,6 +32,16 @@ export function plainForm(command: Pick<ShellCommand, 'text' | 'written'>, isWin
 /** What is written over, as `> file`: a harmless command with one is harmless no more. */
 const overwrites = ({ redirects }: ShellCommand) => redirects.filter(({ writes }) => writes).map(({ written }) => `> ${written}`);
 
+/** Where a command most likely writes: what its output goes to, and what it names last. */
+export const targetsOf = (text: string): string[] =>
+  (commandsIn(text) ?? []).flatMap(({ written, redirects }) => [
+    ...written
+      .slice(1)
+      .slice(-1)
+      .map((word) => word.replace(/^of=/, '')),
+    ...redirects.filter(({ writes }) => writes).map((each) => each.written),
+  ]);
+
 /**
  * Rules let "git diff*" and "ls*" through because those only look. Where the text as a whole may do more, they are named in
  * parentheses, too, where no such rule reaches them.
