@@ -59,7 +59,7 @@ const GIT = judges({
   [GIT_SAFE]: () => false,
   apply: BEYOND,
   branch: any('DMCf', 'force', /^-\w*(?:dr|rd)/),
-  checkout: any('fB', 'force', /^--$/),
+  checkout: (args) => args[0] === '--' || any('fB', 'force')(args, true),
   worktree: any('fB', 'force'),
   clean: (args) => !args.some((word) => /^-\w*n|^--dry-run$/.test(word)) || !args.every((word) => /^(?:-[ndfxXq]+|--dry-run|[^-].*)$/s.test(word)),
   config: (args) => (args.some((word) => LOSING_SETTING.test(word)) || any('', 'global system')(args, true)) && !isReading(args),
