@@ -142,7 +142,7 @@ export function createContents(place: string) {
     /** In place of their second names, which would change with them, as far as there is room. */
     async copyLarge(files: Iterable<readonly [path: string, look: Look]>): Promise<void> {
       for (const [path, look] of files) {
-        if (!isFile(look) || look.size <= LARGEST_COPY || look.size > MOST_COPIED * 2) continue;
+        if (!isFile(look) || look.size <= LARGEST_COPY || look.size > MOST_COPIED) continue;
         const held = linkOf(look);
         if (held && statsOf(held)?.ino !== look.inode) continue;
         const { bavail, bsize } = await statfs(place);

@@ -38,7 +38,7 @@ describe.runIf(isPosix)('naming a command for rules', () => {
   });
 
   it('tells where a command most likely writes', () => {
-    expect(targetsOf('ffmpeg -y -i a.mov film.mp4 2>log && dd if=x of=disk.img; echo')).toEqual(['film.mp4', 'log', 'disk.img']);
+    expect(targetsOf('ffmpeg -y -i a.mov film.mp4 2>log && dd if=x of=disk.img; head -5 sales.csv')).toEqual(['film.mp4', 'log', 'disk.img']);
   });
 
   it.each([
