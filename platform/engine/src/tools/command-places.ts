@@ -88,6 +88,11 @@ const SEARCHERS: Record<string, RegExp> = { egrep: /^-\w*[ABCdDm]$/, fgrep: /^-\
 /** What makes programs for sed and awk open files. */
 const OPENS = /(?:^|[^\w\\])[rRwW]\s|(?:^|[\d$/;{])e\s|system|getline|ARG[CV]|@|\|\s*"|print[\s\S]*>/;
 
+/** In orders for sed no blank is needed before the file to read or write, nor before the command to run. */
+const FILE_ORDER = /(?:^|[;{}\n=])\s*(?:[\d$,~+]|\/(?:[^/\\]|\\.)*\/[IM]*)*\s*!?\s*[rRwWe](?=\S)/gs;
+const FILE_FLAG = /s([^\w\s\\])(?:(?!\1)[^\\]|\\.)*\1(?:(?!\1)[^\\]|\\.)*\1[gpiIMm\d]*[we]/gs;
+const withBlanks = (order: string) => order.replace(FILE_ORDER, '$& ').replace(FILE_FLAG, '$& ');
+
 /** An order to put other words into a text, with no code in it. */
 const EXCHANGE = /^s([^\w\s])(?:(?!\1|\(\?\??\{|[@`]|\$[^\d|)]).)*\1(?:(?!\1|[@`]|\$\D).)*\1[gim]*;?$/;
 
@@ -494,6 +499,8 @@ export async function outsideFolders(
             hasHosts: HOSTS.test(programName(program)),
           });
       }
+      const orders = words.some((word) => /^g?sed$/.test(programName(word))) ? [...words.slice(1), ...input] : [];
+      for (const order of orders) if (withBlanks(order) !== order) await judgeText(withBlanks(order), base, 'change', false);
       for (const text of files) await judgeWord(text, base, written.includes(text) || handsOn ? 'change' : 'read', {});
       if (!WRITERS.has(program)) for (const text of input) await judgeText(text, base, uses.here, isProse);
       // Names that another command lists are judged where that one runs.
