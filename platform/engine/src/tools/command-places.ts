@@ -210,7 +210,7 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
 }
 
 /** A way out behind any sign, and an absolute path behind those that stand before names. */
-const WAY_OUT = /(?<=[^\w./\\~-])\.\.(?=[\\/])/g;
+const WAY_OUT = /(?<=[^./\\~-])\.\.(?=[\\/])/g;
 const ABSOLUTE = /(?<=[:|#,!])\/(?=\w)/g;
 /** To these, "name:/path" lies on another computer or in a container. */
 const HOSTS = /^(?:docker|docker-compose|kubectl|podman|rclone|rsync|scp)$/;
@@ -225,11 +225,12 @@ function* namesIn(word: string): Generator<string> {
   if (value >= 0) yield word.slice(value + 1);
   // "type=bind,source=/here,target=/there"
   for (const [, part] of word.matchAll(/,\w+=([^,]+)/g)) yield part!;
-  const attached = /^(?:-\w|-\w+:|[^@<]*[@<])((?:[/\\~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word);
-  if (attached) yield* [attached[1]!, attached[1]!.replace(/;.*/s, '')];
-  // A link may have any name: "-Tnotes.md", "file=@notes.md".
-  const plain = /^(?:-\w|[^@<]*[@<])([^;]+)/.exec(word);
-  if (plain) yield plain[1]!;
+  const attached = /^(?:[-\\]\w+|-\w+:|[^@<]*[@<])((?:[/\\~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word)?.[1];
+  if (attached) yield* [attached, attached.replace(/;.*/s, ''), attached.replace(/:.*/s, '')];
+  // A link may have any name: "-Tnotes.md", "-xfnotes.tar", "file=@notes.md".
+  const plain = /^(?:-\w|[^@<]*[@<])([^;]+)/.exec(word)?.[1];
+  if (plain) yield plain;
+  if (plain && /^-\w{2}/.test(word)) yield* [plain.slice(1), plain.slice(2)].filter(Boolean);
   // "text:../x", "s#a#../a#"
   for (const found of word.matchAll(WAY_OUT)) yield word.slice(found.index);
 }
