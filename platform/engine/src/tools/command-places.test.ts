@@ -161,6 +161,8 @@ inPosixShell('what people do every day stays unasked', () => {
     'echo "Total: $((3*4))" ; printf \'%s\\n\' "$PWD"',
     "sed -i 's/foo/bar/g' src/x.ts && git diff --stat",
     "sed -i 's|/usr/local/bin|/opt/bin|g; s/width: 5/w/' a.txt",
+    'gcc -O2 -I/usr/include -L/usr/local/lib -o a a.c',
+    'docker run -v$PWD:/app node:20 ls',
     'tar czf myTeam.tgz src',
     'git ls-files | tar czf src.tgz -T -',
     'tar czf release-$(git rev-parse --short HEAD).tgz src',

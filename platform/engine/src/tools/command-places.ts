@@ -226,9 +226,10 @@ function* namesIn(word: string): Generator<string> {
   // "type=bind,source=/here,target=/there"
   for (const [, part] of word.matchAll(/,\w+=([^,]+)/g)) yield part!;
   const attached = /^(?:[-\\]\w+|-\w+:|[^@<]*[@<])((?:[/\\~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word)?.[1];
-  if (attached) yield* [attached, attached.replace(/;.*/s, ''), attached.replace(/:.*/s, '')];
+  const mounted = /^([/.][^:]*):/.exec(attached ?? '')?.[1];
+  if (attached) yield* mounted ? [mounted] : [attached, attached.replace(/;.*/s, '')];
   // A link may have any name: "-Tnotes.md", "-xfnotes.tar", "file=@notes.md".
-  const plain = /^(?:-\w|[^@<]*[@<])([^;]+)/.exec(word)?.[1];
+  const plain = mounted ? undefined : /^(?:-\w|[^@<]*[@<])([^;]+)/.exec(word)?.[1];
   if (plain) yield plain;
   if (plain && /^-\w{2}/.test(word)) yield* [plain.slice(1), plain.slice(2)].filter(Boolean);
   // "text:../x", "s#a#../a#"
@@ -238,6 +239,8 @@ function* namesIn(word: string): Generator<string> {
 /** A word that names nothing: what is only printed, a message, the sign between columns. */
 function isMere(program: string, before: string, word: string, isAlone: boolean): boolean {
   if (/^--exclude(?:-dir)?=/.test(word)) return true;
+  // Compilers look for the system's own parts there.
+  if (/^-(?:[IL]|Wl,-rpath,)\/(?:usr|opt)\/[\w./+-]*$/.test(word) && !word.includes('..')) return true;
   if (program === 'git') return /^(?:-\w*m|--message)$/.test(before);
   if (program === 'basename') return !PATTERN.test(word);
   if (DIVIDERS.has(program)) return /^(?:-[dtF])?\/$/.test(word);
