@@ -8,6 +8,8 @@ export interface ConnectorDef {
   name: string;
   /** Other names that a person may use for it. */
   aliases?: readonly string[];
+  /** The name is an ordinary word, too: it stands for the app only as it is written here. */
+  isWord?: true;
   category: ConnectorCategory;
   /** `mcp`: signed in to on this computer; `google`: connected on the service's web site; `github`: by a code on GitHub's page. */
   kind: 'mcp' | 'google' | 'github';
@@ -104,6 +106,7 @@ export const CONNECTOR_CATALOG: readonly ConnectorDef[] = [
   {
     id: 'runway',
     name: 'Runway',
+    isWord: true,
     category: 'creative',
     kind: 'mcp',
     url: 'https://mcp.runwayml.com/mcp',
@@ -189,6 +192,7 @@ export const CONNECTOR_CATALOG: readonly ConnectorDef[] = [
   {
     id: 'linear',
     name: 'Linear',
+    isWord: true,
     category: 'productivity',
     kind: 'mcp',
     url: 'https://mcp.linear.app/mcp',
@@ -214,6 +218,8 @@ export const CONNECTOR_CATALOG: readonly ConnectorDef[] = [
   {
     id: 'monday',
     name: 'monday.com',
+    aliases: ['Monday.com'],
+    isWord: true,
     category: 'productivity',
     kind: 'mcp',
     url: 'https://mcp.monday.com/mcp',
@@ -310,6 +316,7 @@ export const CONNECTOR_CATALOG: readonly ConnectorDef[] = [
   {
     id: 'stripe',
     name: 'Stripe',
+    isWord: true,
     category: 'payments',
     kind: 'mcp',
     url: 'https://mcp.stripe.com',
@@ -336,6 +343,7 @@ export const CONNECTOR_CATALOG: readonly ConnectorDef[] = [
   {
     id: 'square',
     name: 'Square',
+    isWord: true,
     category: 'payments',
     kind: 'mcp',
     url: 'https://mcp.squareup.com/mcp',
@@ -374,6 +382,7 @@ export const CONNECTOR_CATALOG: readonly ConnectorDef[] = [
   {
     id: 'buffer',
     name: 'Buffer',
+    isWord: true,
     category: 'marketing',
     kind: 'mcp',
     url: 'https://mcp.buffer.com/mcp',

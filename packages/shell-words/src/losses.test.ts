@@ -53,6 +53,7 @@ it('tells which commands of git lose history, however they are spelt', () => {
     'clean -nfd',
     'for-each-ref refs/heads',
     'checkout -b fix',
+    'checkout main -- a.txt',
     'fetch --all --prune',
     'pull --rebase origin main',
     'rebase -i main',

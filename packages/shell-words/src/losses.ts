@@ -59,7 +59,7 @@ const GIT = judges({
   [GIT_SAFE]: () => false,
   apply: BEYOND,
   branch: any('DMCf', 'force', /^-\w*(?:dr|rd)/),
-  checkout: any('fB', 'force', /^--$/),
+  checkout: (args) => args[0] === '--' || any('fB', 'force')(args, true),
   worktree: any('fB', 'force'),
   clean: (args) => !args.some((word) => /^-\w*n|^--dry-run$/.test(word)) || !args.every((word) => /^(?:-[ndfxXq]+|--dry-run|[^-].*)$/s.test(word)),
   config: (args) => (args.some((word) => LOSING_SETTING.test(word)) || any('', 'global system')(args, true)) && !isReading(args),
@@ -95,9 +95,7 @@ function gitLoses(args: readonly string[], isCertain: boolean): boolean {
 /** What tools for servers and databases call it: "delete", "db:drop", "delete-bucket", "FLUSHALL". */
 const TAKES_AWAY =
   /^(?:[\w:.-]*[-:.])?(?:delete|undo:all|destroy|drain|drop(?:all)?|wipe|purge|flush(?:all|db)?|reset|fresh|truncate(?:_all)?|shutdown|undefine|uninstall|unset|terminate|rb|rm|remove)(?:[-:].*)?$|^-(?:X|-method=)DELETE$|^--?(?:auto-approve|destroy|force-reset|accept-data-loss|drop|clean|prune|delete\b.*|unregister)$|^migrate:refresh$|\.drop(?:Database)?\(|\.(?:deleteMany|remove)\(\{\s*\}|\.(?:delete|destroy)_all\b|\.all\(\)\.delete\(|::truncate\(|::query\(\)->delete\(/i;
-const SERVERS =
-  'azcopy bq eksctl glab gsutil helm incus influx kubectl limactl lxc minikube mongo mongoimport mongorestore mongosh multipass mysqladmin nmcli ' +
-  'oc prlctl pscale redis-cli s3cmd stripe supabase symfony terraform terragrunt tofu turso vagrant valkey-cli vboxmanage virsh wp wsl';
+const SERVERS = 'gsutil helm kubectl minikube mongo mongorestore mongosh mysqladmin redis-cli stripe supabase terraform terragrunt tofu vagrant virsh wp wsl';
 const onServers: Judge = (args) =>
   settings('config configure')(args, true) ||
   args.some(
@@ -108,8 +106,7 @@ const onServers: Judge = (args) =>
       ),
   );
 /** What stands there is public, costs money and knows no Undo: only these steps pass, which look, fetch or stay on this computer. */
-const CLOUDS =
-  'aws az cdk cdktf doctl eb firebase firebase-tools fly flyctl gcloud hcloud heroku ibmcloud linode-cli netlify netlify-cli pulumi railway sam scw serverless shopify sls sst vercel wrangler';
+const CLOUDS = 'aws az cdk eb firebase firebase-tools fly flyctl gcloud heroku netlify netlify-cli pulumi railway sam serverless shopify sls vercel wrangler';
 const LOOKING =
   /^(?:[\w-]+:)*(?:build|config|cp|dev|diff|docs|doctor|download|explain|fmt|gen|help|history|info|init|invoke|link|lint|local|login|logs?|ls|new|offline|outputs?|ping|plan|preview|proxy|ps|pull|read|serve|show|start|stat|status|sync|synth|tail|top|types|use|version|view|whoami|(?:batch-get|describe|estimate|filter|get|head|list|lookup|query|scan|search|select|simulate|test|validate|wait)(?:-.*)?)$|^emulators:|^--?(?:help|local|version)$/;
 const containers: Judge = (args) =>
@@ -120,9 +117,7 @@ const containers: Judge = (args) =>
   (args.some((word) => /^(?:secret|service|stack|volume)$/.test(word)) && args.some((word) => /^(?:rm|remove|prune)$/.test(word))) ||
   (args.some((word) => /^(?:down|rm|prune)$/.test(word)) && args.some((word) => /^-[a-z]*v|^--vol/.test(word)));
 /** They take a database back to an earlier form, without what was added since. */
-const MIGRATORS =
-  'airflow alembic artisan atlas console dbmate diesel drizzle-kit drush ef flask goose knex liquibase manage.py migrate mikro-orm mix prisma rails rake ' +
-  'sequelize sequelize-cli sqlx typeorm';
+const MIGRATORS = 'airflow alembic artisan console drizzle-kit ef flask knex manage.py migrate mix prisma rails rake sequelize sequelize-cli sqlx typeorm';
 const TAKES_BACK =
   /(?:^|[:._-])(?:downgrade|revert|rollback|undo)(?:$|[:._-])|(?:^|[:.])(?:down(?:-to)?|redo|replant)$|^(?:zero|drop-all|reset_db|VERSION=0|db:(?:setup|(?:schema|structure):load))$/i;
 
@@ -168,9 +163,7 @@ const runsUnseen: Judge = (args, isCertain) =>
 const publishes: Judge = (args) => /^(?:(?:un)?publish|yank)$/.test(args[0] ?? '') && !args.includes('--dry-run');
 
 /** Tools that bring a program, a page or a package to everybody, and what they call it. */
-const RELEASERS =
-  'amplify cap cargo caprover cf changeset convex crane dep dvc eas expo fastlane flit flutter gem gradle gradlew hatch hf huggingface-cli hugo kamal lerna mkdocs modal mvn ' +
-  'mvnw nuget oras ovsx pod skaffold twine vsce';
+const RELEASERS = 'amplify cap cargo changeset expo fastlane flutter gem gradle gradlew hf huggingface-cli hugo kamal lerna mkdocs mvn mvnw nuget twine vsce';
 const RELEASES = /^(?!-)(?:[\w-]*[-:])?(?:deliver|deploy|publish(?!.*local)\w*|push|release|submit|upload|yank)(?:[-:].*)?$/i;
 
 /** A package's name tells whose it is; an address may give something else each time. */

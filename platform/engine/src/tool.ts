@@ -160,6 +160,8 @@ export interface StepOptions {
   files?: string[];
   /** They say so whenever they write to these files: all else that happens to them is others' work. */
   tellsFiles?: boolean;
+  /** Whole paths that it may well write over: also large files are copied before. */
+  targets?: string[];
 }
 
 /** What taking steps back does, or would do. Paths are relative, with forward slashes. */

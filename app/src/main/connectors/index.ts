@@ -70,10 +70,11 @@ export function createConnectors(parts: ConnectorParts): Connectors {
   let signedIn: Record<string, OAuthProxyRow> = {};
   let account: AccountConnections = { owns: () => false, connections: () => [], signIn: async () => ({ ok: false }), cancel() {} };
   /** As the running agent knows them: what is added later counts at once. */
-  const known: (ConnectorRow & { name: string })[] = CONNECTOR_CATALOG.map(({ id, name, aliases = [], paid = false }) => ({
+  const known: (ConnectorRow & { name: string })[] = CONNECTOR_CATALOG.map(({ id, name, aliases = [], isWord, paid = false }) => ({
     id,
     name,
     aliases: [...aliases],
+    isWord,
     paid,
   }));
 

@@ -5,7 +5,7 @@
  */
 import { createHash } from 'node:crypto';
 import { closeSync, constants, fstatSync, linkSync, mkdirSync, openSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
-import { copyFile, link, rm, statfs, symlink } from 'node:fs/promises';
+import { copyFile, link, rename, rm, statfs, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createJournal } from '../store/journal';
 import { likeBefore, timeOf } from './carry';
@@ -141,6 +141,22 @@ export function createContents(place: string) {
         if (Date.now() > until) return;
         await pause();
         from = performance.now();
+      }
+    },
+
+    /** In place of their second names, which would change with them, as far as there is room. */
+    async copyLarge(files: Iterable<readonly [path: string, look: Look]>): Promise<void> {
+      for (const [path, look] of files) {
+        if (!isFile(look) || look.size <= LARGEST_COPY || look.size > MOST_COPIED) continue;
+        const held = linkOf(look);
+        if (held && statsOf(held)?.ino !== look.inode) continue;
+        const { bavail, bsize } = await statfs(place);
+        if (bavail * bsize < look.size * 2) continue;
+        const half = `${nameOf(look)}-half`;
+        await copyFile(onDisk(path), half, constants.COPYFILE_FICLONE);
+        await likeBefore(half, look);
+        await rename(half, nameOf(look));
+        linked.add(versionOf(look));
       }
     },
 

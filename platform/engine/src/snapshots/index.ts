@@ -93,7 +93,9 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
 
   async function beginIn(record: Record, step: StepOptions, until: number, isLast: boolean): Promise<Omit<BegunStep, 'isPart'> | null> {
     const { root } = record;
-    const files = (step.files ?? []).flatMap((path) => (isWithin(path, root) ? slashes(relative(root, path)) : []));
+    const [files = [], targets = []] = [step.files, step.targets].map((paths = []) =>
+      paths.flatMap((path) => (isWithin(path, root) ? slashes(relative(root, path)) : [])),
+    );
     record.name(files);
     const known = record.last;
     const updating = record.update();
@@ -104,7 +106,7 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     }
     const guard = async (latest: number) => {
       await record.copyAll(files.map((file) => [file, record.now.get(file) ?? null]));
-      await record.guard(latest);
+      await record.guard(latest, targets);
     };
     if (from !== null) await guard(until);
     const worker = workerOf(step);

@@ -286,8 +286,10 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
     copyAll: (files: readonly (readonly [file: string, look: Look | null])[]) => copyNow(files.filter(hasLook), true),
 
     /** Sees to it that what a step deletes can return, and as far as there is time also what it writes over. */
-    async guard(until: number): Promise<void> {
+    async guard(until: number, targets: readonly string[]): Promise<void> {
       if (canLink) await contents.name(paths(bare), until);
+      const large = targets.map((file) => [file, now.get(file) ?? null] as const).filter(hasLook);
+      await contents.copyLarge(paths(large)).catch((error: Error) => log(`copies for undo: ${error.message}`));
       await Promise.race([copy(), wait(Math.max(0, until - Date.now()))]);
     },
 

@@ -283,6 +283,15 @@ describe('an undo', () => {
     expect(readFileSync(at('film.mov')).subarray(0, 3).toString()).toBe('cut');
   });
 
+  it('brings a large file back that a command was to write over', async () => {
+    large('film.mov');
+    await age();
+    const before = tree();
+    const done = await step(() => writeFileSync(at('film.mov'), 'cut'), { targets: [at('film.mov')] });
+    expect(await back([done])).toMatchObject({ lost: [] });
+    expect([tree(), text('film.mov').slice(0, 8)]).toEqual([before, 'film.mov']);
+  });
+
   it('tells large files apart that have the same size and time, and knows one again that came back', async () => {
     for (const file of ['1.raw', '2.raw']) large(file);
     for (const file of ['1.raw', '2.raw']) utimesSync(at(file), 1.5e9, 1.5e9);

@@ -88,6 +88,11 @@ const SEARCHERS: Record<string, RegExp> = { egrep: /^-\w*[ABCdDm]$/, fgrep: /^-\
 /** What makes programs for sed and awk open files. */
 const OPENS = /(?:^|[^\w\\])[rRwW]\s|(?:^|[\d$/;{])e\s|system|getline|ARG[CV]|@|\|\s*"|print[\s\S]*>/;
 
+/** In orders for sed no blank is needed before the file to read or write, nor before the command to run. */
+const FILE_ORDER = /(?:^|[;{}\n=])\s*(?:[\d$,~+]|\/(?:[^/\\]|\\.)*\/[IM]*)*\s*!?\s*[rRwWe](?=\S)/gs;
+const FILE_FLAG = /s([^\w\s\\])(?:(?!\1)[^\\]|\\.)*\1(?:(?!\1)[^\\]|\\.)*\1[gpiIMm\d]*[we]/gs;
+const withBlanks = (order: string) => order.replace(FILE_ORDER, '$& ').replace(FILE_FLAG, '$& ');
+
 /** An order to put other words into a text, with no code in it. */
 const EXCHANGE = /^s([^\w\s])(?:(?!\1|\(\?\??\{|[@`]|\$[^\d|)]).)*\1(?:(?!\1|[@`]|\$\D).)*\1[gim]*;?$/;
 
@@ -205,7 +210,7 @@ async function* linksIn(base: string, segments: readonly string[]): AsyncGenerat
 }
 
 /** A way out behind any sign, and an absolute path behind those that stand before names. */
-const WAY_OUT = /(?<=[^\w./\\~-])\.\.(?=[\\/])/g;
+const WAY_OUT = /(?<=[^./\\~-])\.\.(?=[\\/])/g;
 const ABSOLUTE = /(?<=[:|#,!])\/(?=\w)/g;
 /** To these, "name:/path" lies on another computer or in a container. */
 const HOSTS = /^(?:docker|docker-compose|kubectl|podman|rclone|rsync|scp)$/;
@@ -220,11 +225,13 @@ function* namesIn(word: string): Generator<string> {
   if (value >= 0) yield word.slice(value + 1);
   // "type=bind,source=/here,target=/there"
   for (const [, part] of word.matchAll(/,\w+=([^,]+)/g)) yield part!;
-  const attached = /^(?:-\w|-\w+:|[^@<]*[@<])((?:[/\\~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word);
-  if (attached) yield* [attached[1]!, attached[1]!.replace(/;.*/s, '')];
-  // A link may have any name: "-Tnotes.md", "file=@notes.md".
-  const plain = /^(?:-\w|[^@<]*[@<])([^;]+)/.exec(word);
-  if (plain) yield plain[1]!;
+  const attached = /^(?:[-\\]\w+|-\w+:|[^@<]*[@<])((?:[/\\~]|\.\.|[A-Za-z]:[\\/]).*)$/.exec(word)?.[1];
+  const mounted = /^([/.][^:]*):/.exec(attached ?? '')?.[1];
+  if (attached) yield* mounted ? [mounted] : [attached, attached.replace(/;.*/s, '')];
+  // A link may have any name: "-Tnotes.md", "-xfnotes.tar", "file=@notes.md".
+  const plain = mounted ? undefined : /^(?:-\w|[^@<]*[@<])([^;]+)/.exec(word)?.[1];
+  if (plain) yield plain;
+  if (plain && /^-\w{2}/.test(word)) yield* [plain.slice(1), plain.slice(2)].filter(Boolean);
   // "text:../x", "s#a#../a#"
   for (const found of word.matchAll(WAY_OUT)) yield word.slice(found.index);
 }
@@ -232,6 +239,8 @@ function* namesIn(word: string): Generator<string> {
 /** A word that names nothing: what is only printed, a message, the sign between columns. */
 function isMere(program: string, before: string, word: string, isAlone: boolean): boolean {
   if (/^--exclude(?:-dir)?=/.test(word)) return true;
+  // Compilers look for the system's own parts there.
+  if (/^-(?:[IL]|Wl,-rpath,)\/(?:usr|opt)\/[\w./+-]*$/.test(word) && !word.includes('..')) return true;
   if (program === 'git') return /^(?:-\w*m|--message)$/.test(before);
   if (program === 'basename') return !PATTERN.test(word);
   if (DIVIDERS.has(program)) return /^(?:-[dtF])?\/$/.test(word);
@@ -494,6 +503,8 @@ export async function outsideFolders(
             hasHosts: HOSTS.test(programName(program)),
           });
       }
+      const orders = words.some((word) => /^g?sed$/.test(programName(word))) ? [...words.slice(1), ...input] : [];
+      for (const order of orders) if (withBlanks(order) !== order) await judgeText(withBlanks(order), base, 'change', false);
       for (const text of files) await judgeWord(text, base, written.includes(text) || handsOn ? 'change' : 'read', {});
       if (!WRITERS.has(program)) for (const text of input) await judgeText(text, base, uses.here, isProse);
       // Names that another command lists are judged where that one runs.

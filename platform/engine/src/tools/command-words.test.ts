@@ -4,7 +4,7 @@ import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { isPosix, onPosix } from '@agent-vantle/system/testing';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { outsideFolders } from './command-places';
-import { commandsIn, patternsToSave, plainForm, resourcesOf } from './command-words';
+import { commandsIn, patternsToSave, plainForm, resourcesOf, targetsOf } from './command-words';
 import { fetchedIn } from './fetched';
 import { lossesIn } from './losses';
 import { createTrial } from './trial';
@@ -35,6 +35,10 @@ describe.runIf(isPosix)('naming a command for rules', () => {
     ['git tag -m "rm -r x"; rm -r x', ['git tag -m "…"; rm -r x', 'git tag -m "…"', 'rm -r x', 'git tag -m …', '(git tag -m …)']],
   ])('%j must pass as %j', (text, expected) => {
     expect(resourcesOf(text, commandsIn(text))).toEqual(expected);
+  });
+
+  it('tells where a command most likely writes', () => {
+    expect(targetsOf('ffmpeg -y -i a.mov film.mp4 2>log && dd if=x of=disk.img; head -5 sales.csv')).toEqual(['film.mp4', 'log', 'disk.img']);
   });
 
   it.each([

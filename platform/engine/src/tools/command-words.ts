@@ -1,6 +1,7 @@
 /** What a command is called in permission rules, and what an "always" for it covers. */
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { lookIn, plainWindowsName, programName, readCommand, type ShellCommand, type Step } from '@agent-vantle/shell-words';
+import { usesIn } from './command-uses';
 import { isGitsOwn, lossesIn } from './losses';
 
 /** The commands of a text, those that only set a variable or write a file included; null where the text can't be read. */
@@ -31,6 +32,14 @@ export function plainForm(command: Pick<ShellCommand, 'text' | 'written'>, isWin
 
 /** What is written over, as `> file`: a harmless command with one is harmless no more. */
 const overwrites = ({ redirects }: ShellCommand) => redirects.filter(({ writes }) => writes).map(({ written }) => `> ${written}`);
+
+/** Where a command most likely writes: what its output goes to, and what it names last unless it only reads there. */
+export const targetsOf = (text: string): string[] =>
+  (commandsIn(text) ?? []).flatMap(({ written, redirects }) => {
+    const end = written.length - 1;
+    const isChanged = end > 0 && usesIn({ words: written, programs: 1, isPlain: true }).of(end) === 'change';
+    return [...(isChanged ? [written[end]!.replace(/^of=/, '')] : []), ...redirects.filter(({ writes }) => writes).map((each) => each.written)];
+  });
 
 /**
  * Rules let "git diff*" and "ls*" through because those only look. Where the text as a whole may do more, they are named in

@@ -34,8 +34,8 @@ export type CallState = 'works' | 'tells' | 'waits' | 'over';
 export interface StepChanges {
   /** Looks at the folder while the model still writes. */
   prepare(): void;
-  /** Tools must wait for it. `written`: paths that the step's calls write to; `isOpen`: others may change anything. */
-  begin(written: string[], isOpen: boolean): Promise<Kept>;
+  /** Tools must wait for it. `written`: paths that the step's calls write to; `isOpen`: others may change anything, `targets` most likely. */
+  begin(written: string[], isOpen: boolean, targets?: string[]): Promise<Kept>;
   /**
    * What one of its calls does: as long as all wait, changes are not the step's. `isNext`: others may have changed its file
    * while calls before it worked. Gives what is to be noted of the step anew.
@@ -56,11 +56,18 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
   let isWaiting = false;
   return {
     prepare: () => snapshots.open(folders[0]!),
-    async begin(written, isOpen) {
+    async begin(written, isOpen, targets = []) {
       const home = homeOf(session);
-      const places = await Promise.all(written.map((path) => locate(home, path).catch(() => null))); // the tool says what is wrong with it
-      const files = places.flatMap((place) => place?.path ?? []);
-      const options: StepOptions = { chat: rootOf(store, session.id), home, ...(!isOpen && { files, tellsFiles: true }) };
+      // The tool says what is wrong with a path.
+      const pathsOf = async (names: string[]) =>
+        (await Promise.all(names.map((path) => locate(home, path).catch(() => null)))).flatMap((place) => place?.path ?? []);
+      const files = await pathsOf(written);
+      const options: StepOptions = {
+        chat: rootOf(store, session.id),
+        home,
+        targets: await pathsOf(targets),
+        ...(!isOpen && { files, tellsFiles: true }),
+      };
       step = await snapshots.begin(folders, options);
       const { directory, from, isPart } = step;
       unrecorded = isPart || files.some((path) => relative(directory, path).startsWith('..'));

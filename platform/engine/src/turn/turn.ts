@@ -15,6 +15,7 @@ import type { ChatLog } from '../store/chat-log';
 import type { StoredSession, Waiting } from '../store/records';
 import type { Store } from '../store/store';
 import type { McpHub, NativeTools, Snapshots, Tool } from '../tool';
+import { targetsOf } from '../tools/command-words';
 import { type Answer, createAnswer } from './answer';
 import type { Authority } from './authority';
 import { createCallRunner, type RunHelper } from './calls';
@@ -266,9 +267,10 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
     // Helpers note their own steps.
     const changesItself = (call: (typeof calls)[number]) => changing.includes(call) && call.name !== 'subagent';
     const isOpen = changing.some((call) => !writes(call) && !call.tool?.tellsFiles && changesItself(call));
+    const targets = changing.flatMap(({ input }) => (typeof input.command === 'string' ? targetsOf(input.command) : []));
     const record = async () => {
       // Should the engine be killed now, this is what an undo goes back to.
-      const begun = changes.begin(written, isOpen).then((kept) => log.update(answer.id, { kept }));
+      const begun = changes.begin(written, isOpen, targets).then((kept) => log.update(answer.id, { kept }));
       await orInterrupted(begun, signal).catch((error: Error) => {
         services.log(`folder record: ${error.message}`);
         log.update(answer.id, { kept: { unrecorded: true } });

@@ -109,6 +109,8 @@ export interface ConnectorRow {
   app?: string;
   name?: string;
   aliases?: string[];
+  /** Its name is an ordinary word, too. */
+  isWord?: boolean;
   /** Steps of this connector can spend the person's money at that service. */
   paid?: boolean;
 }

@@ -5,7 +5,7 @@ import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { onPosix } from '@agent-vantle/system/testing';
 import { expect, test } from 'vitest';
 import { insideFolder } from '../../../../base/inside';
-import { connectorOfAction, creditsIn, settledBy, uploadAddresses } from './connectors';
+import { connectorOfAction, creditsIn, isWanted, settledBy, uploadAddresses } from './connectors';
 import { decideApproval } from './decision';
 import { folderOf, keptIn, pathsIn, placesNamedIn, rootsOf } from './places';
 import type { ChatPolicy, PolicySettings } from './policy';
@@ -241,6 +241,9 @@ test('an app that the person neither named nor used in the chat asks first, what
     )('mail_read');
   expect([ask({ said: [] }), ask({ said: ['Sort the mailbox'] }), ask({ said: [], used: new Set(['images']) })]).toEqual([null, null, null]);
   expect([ask({ said: ['Look into my mail.'] }), ask({ said: [], used: new Set(['mail']) })]).toEqual(['once connector', 'once connector']);
+  const square = { id: 'square', name: 'Square', isWord: true };
+  const texts = ['Make the logo square', 'Refund it in Square', 'Square'];
+  expect(texts.map((text) => isWanted(square, { said: [text], used: new Set() }))).toEqual([false, true, true]);
 });
 
 test("the person's choice for an app holds under each of its ids", () => {

@@ -9,6 +9,7 @@ export interface PolicyConnector {
   app?: string;
   name: string;
   aliases?: string[];
+  isWord?: boolean;
   paid?: boolean;
 }
 
@@ -40,9 +41,12 @@ export function creditsIn(text: unknown): number | undefined {
 export const appOf = ({ app, id }: PolicyConnector): string => app ?? id;
 export const choiceFor = (connector: PolicyConnector, choices: PolicySettings['connectorApproval']) => choices?.[appOf(connector)];
 
+/** "Make it square by monday" names no app. */
+const isWritten = (text: string, { name, aliases = [] }: PolicyConnector) => [name, ...aliases].some((each) => text.includes(each));
+
 /** Whether the person brought the app into the chat: by its name, or by allowing a step of it. What the agent reads could bring any other. */
 export const isWanted = (connector: PolicyConnector, { said, used }: Pick<ChatPolicy, 'said' | 'used'>): boolean =>
-  used.has(appOf(connector)) || said.some((text) => isNamedIn(text, connector));
+  used.has(appOf(connector)) || said.some((text) => isNamedIn(text, connector) && (!connector.isWord || isWritten(text, connector)));
 
 /** The tool's own name. */
 const toolOf = (action: string, connector: PolicyConnector) => action.slice(connector.id.length + 1);

@@ -12,7 +12,8 @@ export function isUserServer({ builtinMcp = [] }: HostOptions, id: unknown): id 
 export function connectorNamed({ connectorCatalog = [] }: HostOptions, id: string): Connector {
   const row = connectorCatalog.find((entry) => entry.id === id);
   const name = row?.name ?? id;
-  return { id, app: row?.app ?? id, name, aliases: (row?.aliases ?? []).filter((alias) => alias !== name), paid: row?.paid === true };
+  const aliases = (row?.aliases ?? []).filter((alias) => alias !== name);
+  return { id, app: row?.app ?? id, name, aliases, isWord: row?.isWord === true, paid: row?.paid === true };
 }
 
 export function connectorsOf({ settings, options }: HostState): Connector[] {
