@@ -303,6 +303,30 @@ function returnPacked({ record: { now, contents }, picture }: Undo, { folder, ch
   }
 }
 
+/** Stashes that the steps dropped return beneath those that somebody made since; all are in one log, the newest last. */
+function returnStashes({ record: { root, now, contents }, picture }: Undo, { folder, changes }: Repository): void {
+  const file = `${folder}/logs/refs/stash`;
+  const own = changes.filter((change) => change.file === file);
+  const [is, last] = [now.get(file), own.at(-1)?.after];
+  if (!own.length || !is || (last && versionOf(last) === versionOf(is))) return;
+  const stashesIn = (log = '') => new Map([...log.matchAll(/^\w+ (\w+)( .*\n)/gm)].map(([, id, rest]) => [id!, rest!]));
+  const present = stashesIn(textIn(join(root, file)));
+  const former = new Map<string, string>();
+  const [made, dropped] = [new Set<string>(), new Set<string>()];
+  for (const { before, after } of own) {
+    const [was, left] = [before, after].map((look) => stashesIn((look && contents.bytes(look)?.toString('latin1')) ?? ''));
+    for (const [id, rest] of was!) former.set(id, rest);
+    for (const id of was!.keys()) if (!left!.has(id)) dropped.add(id);
+    for (const id of left!.keys()) if (!was!.has(id)) made.add(id);
+  }
+  const lacking = [...former].filter(([id]) => dropped.has(id) && !made.has(id) && !present.has(id));
+  if (!lacking.length) return;
+  // Each line begins with the stash before it.
+  const all = [...lacking, ...present];
+  const text = all.map(([id, rest], index) => `${all[index - 1]?.[0] ?? '0'.repeat(id.length)} ${id}${rest}`).join('');
+  picture.set(file, { ...is, text });
+}
+
 /** The history stays; deleted files return where it still lacks them. */
 function onlyDeleted(undo: Undo, repository: Repository): Choice {
   const { folder, changes, uses } = repository;
@@ -313,6 +337,7 @@ function onlyDeleted(undo: Undo, repository: Repository): Choice {
   const switchesBack = !uses.length && canSwitchBack(undo, folder, changes);
   const former = returning(undo, folder, changes);
   returnPacked(undo, repository, packed);
+  returnStashes(undo, repository);
   return (change) => {
     const name = nameIn(folder, change);
     if (UNDERWAY.test(name)) return null;

@@ -596,6 +596,12 @@ it(
     await back([removed]);
     expect([logOf('mine', 'idea')[0], logOf('mine')[0], inMine('show', 'stash:a.txt')]).toEqual(['person', 'later', 'two']);
 
+    const cleared = [await step(() => inMine('stash', 'drop')), await step(() => inMine('stash', 'clear'))];
+    put('mine/a.txt', 'three');
+    inMine('stash');
+    await back(cleared);
+    expect([0, 1, 2].map((index) => inMine('show', `stash@{${index}}:a.txt`))).toEqual(['three', 'two', 'one']);
+
     inMine('branch', 'plan/one');
     const deletedPlan = await step(() => inMine('branch', '-D', 'plan/one'));
     inMine('branch', 'plan');
