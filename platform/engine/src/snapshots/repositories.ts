@@ -291,13 +291,15 @@ function refIn(now: ReadonlyMap<string, Look>, file: string): string {
 function returnPacked({ record: { now, contents }, picture }: Undo, { folder, changes }: Repository, packed: string): void {
   const refsIn = (text: string) => new Map([...text.matchAll(/^([0-9a-f]+) (.+)$/gm)].map(([, id, name]) => [name!, id!]));
   const present = refsIn(packed);
+  // These are newer than what was packed of them.
+  const files = new Set(changes.flatMap((change) => (change.before ? change.file : [])));
   for (const { file, before, after } of changes) {
     const [was, is] = [before, after].map((look) => look && contents.bytes(look)?.toString('latin1'));
     if (file !== `${folder}/packed-refs` || !before || !was || typeof is !== 'string') continue;
     const left = refsIn(is);
     for (const [name, id] of refsIn(was)) {
       const place = refIn(now, `${folder}/${name}`);
-      const isThere = left.has(name) || present.has(name) || now.has(place);
+      const isThere = left.has(name) || present.has(name) || now.has(place) || files.has(`${folder}/${name}`);
       if (!isThere) picture.set(place, { ...before, text: `${id}\n` });
     }
   }

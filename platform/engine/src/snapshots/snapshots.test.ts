@@ -602,11 +602,19 @@ it(
     await back(cleared);
     expect([0, 1, 2].map((index) => inMine('show', `stash@{${index}}:a.txt`))).toEqual(['three', 'two', 'one']);
 
+    // Packed once, and gone on with.
+    inMine('pack-refs', '--all');
+    inMine('branch', '-f', 'idea', 'main');
+    const deletedIdea = await step(() => inMine('branch', '-D', 'idea'));
+    commit('mine', 'latest');
+    await back([deletedIdea]);
+    expect([logOf('mine', 'idea')[0], inMine('for-each-ref', '--format=%(refname:short)', 'refs/heads')]).toEqual(['later', 'idea\nmain\n']);
+
     inMine('branch', 'plan/one');
     const deletedPlan = await step(() => inMine('branch', '-D', 'plan/one'));
     inMine('branch', 'plan');
     await back([deletedPlan]);
-    expect([logOf('mine', 'plan')[0], logOf('mine', 'plan-one')[0]]).toEqual(['later', 'later']);
+    expect([logOf('mine', 'plan')[0], logOf('mine', 'plan-one')[0]]).toEqual(['latest', 'latest']);
 
     // What is outside needs it.
     const tree = await step(() => inMine('worktree', 'add', '-q', join(base, 'tree')));
