@@ -607,8 +607,8 @@ it(
     inMine('branch', '-f', 'idea', 'main');
     const deletedIdea = await step(() => inMine('branch', '-D', 'idea'));
     commit('mine', 'latest');
-    await back([deletedIdea]);
-    expect([logOf('mine', 'idea')[0], inMine('for-each-ref', '--format=%(refname:short)', 'refs/heads')]).toEqual(['later', 'idea\nmain\n']);
+    expect((await back([deletedIdea])).asides).toEqual([]);
+    expect(logOf('mine', 'idea')[0]).toBe('later');
 
     inMine('branch', 'plan/one');
     const deletedPlan = await step(() => inMine('branch', '-D', 'plan/one'));
