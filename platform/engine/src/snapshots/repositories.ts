@@ -29,6 +29,7 @@ const AN_OBJECT = /\/objects\//;
 const UNDERWAY = /^(?:[A-Z]+_[A-Z_]+$|rebase-|sequencer)/;
 const TREE = /^worktrees\/[^/]+\/gitdir$/;
 const STASH = /^(?:logs\/)?refs\/stash$/;
+const BRANCH = /(?<!\/logs)\/refs\/(?:heads|tags)\//;
 
 /** How the log tells of what changes no history. */
 const IS_SWITCH = /^(?:checkout|reset|clone|rebase (?:-i )?\((?:start|abort|finish)\)): |^$/;
@@ -287,8 +288,19 @@ function refIn(now: ReadonlyMap<string, Look>, file: string): string {
   return file;
 }
 
+/** Where somebody made one of that name anew, with other commits, the former returns beside it; null where nobody did. */
+function besideRemade({ root, now }: Record, file: string, id: string | undefined): string | null {
+  const there = now.get(file);
+  if (!there || !isFile(there) || !id || !BRANCH.test(file) || textIn(join(root, file)).trim() === id.trim()) return null;
+  let number = 1;
+  const named = () => `${file}-before-undo${number > 1 ? `-${number}` : ''}`;
+  while (now.has(named())) number++;
+  return named();
+}
+
 /** Branches that the steps deleted return as files of their own where they had none. */
-function returnPacked({ record: { now, contents }, picture }: Undo, { folder, changes }: Repository, packed: string): void {
+function returnPacked({ record, picture }: Undo, { folder, changes }: Repository, packed: string): void {
+  const { now, contents } = record;
   const refsIn = (text: string) => new Map([...text.matchAll(/^([0-9a-f]+) (.+)$/gm)].map(([, id, name]) => [name!, id!]));
   const present = refsIn(packed);
   // These are newer than what was packed of them.
@@ -298,8 +310,9 @@ function returnPacked({ record: { now, contents }, picture }: Undo, { folder, ch
     if (file !== `${folder}/packed-refs` || !before || !was || typeof is !== 'string') continue;
     const left = refsIn(is);
     for (const [name, id] of refsIn(was)) {
-      const place = refIn(now, `${folder}/${name}`);
-      const isThere = left.has(name) || present.has(name) || now.has(place) || files.has(`${folder}/${name}`);
+      const file = `${folder}/${name}`;
+      const place = besideRemade(record, file, id) ?? refIn(now, file);
+      const isThere = left.has(name) || present.has(name) || now.has(place) || files.has(file);
       if (!isThere) picture.set(place, { ...before, text: `${id}\n` });
     }
   }
@@ -347,6 +360,8 @@ function onlyDeleted(undo: Undo, repository: Repository): Choice {
     if (STASH.test(name) && change.before && last && is && versionOf(last) === versionOf(is)) return change;
     if (switchesBack && (name === 'HEAD' || name === 'index')) return former(change);
     if (SET_UP.test(name)) return change;
+    const remade = change.before && !last && besideRemade(undo.record, change.file, contents.bytes(change.before)?.toString());
+    if (remade) return { ...change, file: remade };
     const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);
     return isMissing(undo, lasts, change) && contents.isHeld(change.before!) && !isPacked ? { ...change, file: refIn(now, change.file) } : null;
   };

@@ -609,6 +609,14 @@ it(
     commit('mine', 'latest');
     expect((await back([deletedIdea])).asides).toEqual([]);
     expect(logOf('mine', 'idea')[0]).toBe('later');
+    for (const name of ['loose', 'packed']) {
+      inMine('branch', name, 'idea');
+      if (name === 'packed') inMine('pack-refs', '--all');
+      const deletedAgain = await step(() => inMine('branch', '-D', name));
+      inMine('branch', name, 'main');
+      await back([deletedAgain]);
+      expect([logOf('mine', name)[0], logOf('mine', `${name}-before-undo`)[0]]).toEqual(['latest', 'later']);
+    }
 
     inMine('branch', 'plan/one');
     const deletedPlan = await step(() => inMine('branch', '-D', 'plan/one'));
