@@ -288,10 +288,9 @@ function refIn(now: ReadonlyMap<string, Look>, file: string): string {
   return file;
 }
 
-/** Where somebody made one of that name anew, with other commits, the former returns beside it; null where nobody did. */
-function besideRemade({ root, now }: Record, file: string, id: string | undefined): string | null {
-  const there = now.get(file);
-  if (!there || !isFile(there) || !id || !BRANCH.test(file) || textIn(join(root, file)).trim() === id.trim()) return null;
+/** Where somebody made a branch of that name anew, with other commits, the former returns beside it; null where nobody did. */
+function besideRemade(now: ReadonlyMap<string, Look>, file: string, id: string, remade: string): string | null {
+  if (!BRANCH.test(file) || !remade || remade.trim() === id.trim()) return null;
   let number = 1;
   const named = () => `${file}-before-undo${number > 1 ? `-${number}` : ''}`;
   while (now.has(named())) number++;
@@ -299,8 +298,7 @@ function besideRemade({ root, now }: Record, file: string, id: string | undefine
 }
 
 /** Branches that the steps deleted return as files of their own where they had none. */
-function returnPacked({ record, picture }: Undo, { folder, changes }: Repository, packed: string): void {
-  const { now, contents } = record;
+function returnPacked({ record: { root, now, contents }, picture }: Undo, { folder, changes }: Repository, packed: string): void {
   const refsIn = (text: string) => new Map([...text.matchAll(/^([0-9a-f]+) (.+)$/gm)].map(([, id, name]) => [name!, id!]));
   const present = refsIn(packed);
   // These are newer than what was packed of them.
@@ -311,7 +309,7 @@ function returnPacked({ record, picture }: Undo, { folder, changes }: Repository
     const left = refsIn(is);
     for (const [name, id] of refsIn(was)) {
       const file = `${folder}/${name}`;
-      const place = besideRemade(record, file, id) ?? refIn(now, file);
+      const place = besideRemade(now, file, id, textIn(join(root, file))) ?? refIn(now, file);
       const isThere = left.has(name) || present.has(name) || now.has(place) || files.has(file);
       if (!isThere) picture.set(place, { ...before, text: `${id}\n` });
     }
@@ -322,24 +320,28 @@ function returnPacked({ record, picture }: Undo, { folder, changes }: Repository
 function returnStashes({ record: { root, now, contents }, picture }: Undo, { folder, changes }: Repository): void {
   const file = `${folder}/logs/refs/stash`;
   const own = changes.filter((change) => change.file === file);
-  const [is, last] = [now.get(file), own.at(-1)?.after];
-  if (!own.length || !is || (last && versionOf(last) === versionOf(is))) return;
+  const last = own.at(-1);
+  const is = now.get(file);
+  // Somebody else has removed them all, or nobody has touched them since.
+  if (!last || (last.after && (!is || versionOf(last.after) === versionOf(is)))) return;
   const stashesIn = (log = '') => new Map([...log.matchAll(/^\w+ (\w+)( .*\n)/gm)].map(([, id, rest]) => [id!, rest!]));
   const present = stashesIn(textIn(join(root, file)));
   const former = new Map<string, string>();
-  const [made, dropped] = [new Set<string>(), new Set<string>()];
+  const dropped = new Set<string>();
   for (const { before, after } of own) {
     const [was, left] = [before, after].map((look) => stashesIn((look && contents.bytes(look)?.toString('latin1')) ?? ''));
-    for (const [id, rest] of was!) former.set(id, rest);
-    for (const id of was!.keys()) if (!left!.has(id)) dropped.add(id);
-    for (const id of left!.keys()) if (!was!.has(id)) made.add(id);
+    for (const [id, rest] of was!) {
+      former.set(id, rest);
+      if (!left!.has(id)) dropped.add(id);
+    }
   }
-  const lacking = [...former].filter(([id]) => dropped.has(id) && !made.has(id) && !present.has(id));
-  if (!lacking.length) return;
+  const lacking = [...former].filter(([id]) => dropped.has(id) && !present.has(id));
+  const look = is ?? last.before;
+  if (!lacking.length || !look) return;
   // Each line begins with the stash before it.
   const all = [...lacking, ...present];
   const text = all.map(([id, rest], index) => `${all[index - 1]?.[0] ?? '0'.repeat(id.length)} ${id}${rest}`).join('');
-  picture.set(file, { ...is, text });
+  picture.set(file, { ...look, text });
 }
 
 /** The history stays; deleted files return where it still lacks them. */
@@ -351,6 +353,9 @@ function onlyDeleted(undo: Undo, repository: Repository): Choice {
   // Commits on another branch stay there, while the folder returns to the branch that it was on.
   const switchesBack = !uses.length && canSwitchBack(undo, folder, changes);
   const former = returning(undo, folder, changes);
+  /** The last of each file: it returns as it was then. */
+  const removals = new Map(changes.flatMap((change) => (change.before && !change.after ? [[change.file, change]] : [])));
+  const textOf = (change: OwnChange | undefined) => (change?.before && contents.bytes(change.before)?.toString('latin1')) || '';
   returnPacked(undo, repository, packed);
   returnStashes(undo, repository);
   return (change) => {
@@ -360,8 +365,11 @@ function onlyDeleted(undo: Undo, repository: Repository): Choice {
     if (STASH.test(name) && change.before && last && is && versionOf(last) === versionOf(is)) return change;
     if (switchesBack && (name === 'HEAD' || name === 'index')) return former(change);
     if (SET_UP.test(name)) return change;
-    const remade = change.before && !last && besideRemade(undo.record, change.file, contents.bytes(change.before)?.toString());
-    if (remade) return { ...change, file: remade };
+    if (last || change.after || name === 'logs/refs/stash') return null;
+    const removal = removals.get(change.file);
+    const beside = besideRemade(now, change.file, textOf(change), is ? textIn(join(root, change.file)) : textOf(removal));
+    if (beside) return { ...change, file: beside };
+    if (removal !== change) return null;
     const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);
     return isMissing(undo, lasts, change) && contents.isHeld(change.before!) && !isPacked ? { ...change, file: refIn(now, change.file) } : null;
   };

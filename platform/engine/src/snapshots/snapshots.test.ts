@@ -602,6 +602,15 @@ it(
     await back(cleared);
     expect([0, 1, 2].map((index) => inMine('show', `stash@{${index}}:a.txt`))).toEqual(['three', 'two', 'one']);
 
+    // Somebody makes them anew in between.
+    const twice = [await step(() => [inMine('stash', 'clear'), inMine('branch', '-D', 'idea')])];
+    put('mine/a.txt', 'four');
+    [inMine('stash'), inMine('branch', 'idea', 'main')];
+    twice.push(await step(() => [inMine('stash', 'clear'), inMine('branch', '-D', 'idea')]));
+    expect((await back(twice)).asides).toEqual([]);
+    expect([0, 1, 2].map((index) => inMine('show', `stash@{${index}}:a.txt`))).toEqual(['four', 'three', 'two']);
+    expect([logOf('mine', 'idea')[0], logOf('mine', 'idea-before-undo')[0]]).toEqual(['later', 'person']);
+
     // Packed once, and gone on with.
     inMine('pack-refs', '--all');
     inMine('branch', '-f', 'idea', 'main');
