@@ -365,13 +365,13 @@ function onlyDeleted(undo: Undo, repository: Repository): Choice {
     if (STASH.test(name) && change.before && last && is && versionOf(last) === versionOf(is)) return change;
     if (switchesBack && (name === 'HEAD' || name === 'index')) return former(change);
     if (SET_UP.test(name)) return change;
-    if (last || change.after || name === 'logs/refs/stash') return null;
+    const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);
+    if (last || change.after || isPacked || name === 'logs/refs/stash') return null;
     const removal = removals.get(change.file);
     const beside = besideRemade(now, change.file, textOf(change), is ? textIn(join(root, change.file)) : textOf(removal));
     if (beside) return { ...change, file: beside };
     if (removal !== change) return null;
-    const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);
-    return isMissing(undo, lasts, change) && contents.isHeld(change.before!) && !isPacked ? { ...change, file: refIn(now, change.file) } : null;
+    return isMissing(undo, lasts, change) && contents.isHeld(change.before!) ? { ...change, file: refIn(now, change.file) } : null;
   };
 }
 
@@ -392,7 +392,8 @@ function likeFiles(undo: Undo, { folder, changes }: Repository, hasWorked: boole
     const isChangedSince = is !== undefined && !(last && versionOf(last) === versionOf(is));
     // Git writes it anew whenever somebody looks; it belongs to the HEAD that goes back.
     if (INDEX.test(name) && before && isChangedSince) return hasWorked ? former(change) : null;
-    if (FETCHED.test(name) && isChangedSince) return null;
+    // Git may have packed a branch, and written it anew with later commits.
+    if ((FETCHED.test(name) || BRANCH.test(file)) && isChangedSince) return null;
     const isNote = before !== null && after !== null && !(STATE.test(name) && contents.isHeld(before));
     return isNote ? null : change;
   };

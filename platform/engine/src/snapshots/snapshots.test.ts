@@ -611,20 +611,29 @@ it(
     expect([0, 1, 2].map((index) => inMine('show', `stash@{${index}}:a.txt`))).toEqual(['four', 'three', 'two']);
     expect([logOf('mine', 'idea')[0], logOf('mine', 'idea-before-undo')[0]]).toEqual(['later', 'person']);
 
+    // Packing deletes no branch, whoever commits next.
+    for (const by of ['agent', 'person']) {
+      const packed = await step(() => inMine('pack-refs', '--all'));
+      if (by === 'agent') await back([await step(() => commit('mine', by))]);
+      else commit('mine', by);
+      expect((await back([packed])).asides).toEqual([]);
+      expect([logOf('mine')[0], inMine('branch', '--list', 'main*')]).toEqual([by, '* main\n']);
+    }
+
     // Packed once, and gone on with.
     inMine('pack-refs', '--all');
     inMine('branch', '-f', 'idea', 'main');
     const deletedIdea = await step(() => inMine('branch', '-D', 'idea'));
     commit('mine', 'latest');
     expect((await back([deletedIdea])).asides).toEqual([]);
-    expect(logOf('mine', 'idea')[0]).toBe('later');
+    expect(logOf('mine', 'idea')[0]).toBe('person');
     for (const name of ['loose', 'packed']) {
       inMine('branch', name, 'idea');
       if (name === 'packed') inMine('pack-refs', '--all');
       const deletedAgain = await step(() => inMine('branch', '-D', name));
       inMine('branch', name, 'main');
       await back([deletedAgain]);
-      expect([logOf('mine', name)[0], logOf('mine', `${name}-before-undo`)[0]]).toEqual(['latest', 'later']);
+      expect([logOf('mine', name)[0], logOf('mine', `${name}-before-undo`)[0]]).toEqual(['latest', 'person']);
     }
 
     inMine('branch', 'plan/one');
