@@ -366,7 +366,7 @@ function onlyDeleted(undo: Undo, repository: Repository): Choice {
     if (switchesBack && (name === 'HEAD' || name === 'index')) return former(change);
     if (SET_UP.test(name)) return change;
     const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);
-    if (last || change.after || isPacked || name === 'logs/refs/stash') return null;
+    if (change.after || isPacked || name === 'logs/refs/stash') return null;
     const removal = removals.get(change.file);
     const beside = besideRemade(now, change.file, textOf(change), is ? textIn(join(root, change.file)) : textOf(removal));
     if (beside) return { ...change, file: beside };

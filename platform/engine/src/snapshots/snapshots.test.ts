@@ -611,6 +611,10 @@ it(
     expect([0, 1, 2].map((index) => inMine('show', `stash@{${index}}:a.txt`))).toEqual(['four', 'three', 'two']);
     expect([logOf('mine', 'idea')[0], logOf('mine', 'idea-before-undo')[0]]).toEqual(['later', 'person']);
 
+    inMine('branch', 'again', 'idea-before-undo');
+    await back([await step(() => inMine('branch', '-D', 'again')), await step(() => [inMine('branch', 'again', 'main'), commit('mine', 'agent')])]);
+    expect(logOf('mine', 'again-before-undo')[0]).toBe('person');
+
     // Packing deletes no branch, whoever commits next.
     for (const by of ['agent', 'person']) {
       const packed = await step(() => inMine('pack-refs', '--all'));
