@@ -29,6 +29,7 @@ const AN_OBJECT = /\/objects\//;
 const UNDERWAY = /^(?:[A-Z]+_[A-Z_]+$|rebase-|sequencer)/;
 const TREE = /^worktrees\/[^/]+\/gitdir$/;
 const STASH = /^(?:logs\/)?refs\/stash$/;
+const BRANCH = /(?<!\/logs)\/refs\/(?:heads|tags)\//;
 
 /** How the log tells of what changes no history. */
 const IS_SWITCH = /^(?:checkout|reset|clone|rebase (?:-i )?\((?:start|abort|finish)\)): |^$/;
@@ -287,20 +288,60 @@ function refIn(now: ReadonlyMap<string, Look>, file: string): string {
   return file;
 }
 
+/** Where somebody made a branch of that name anew, with other commits, the former returns beside it; null where nobody did. */
+function besideRemade(now: ReadonlyMap<string, Look>, file: string, id: string, remade: string): string | null {
+  if (!BRANCH.test(file) || !remade || remade.trim() === id.trim()) return null;
+  let number = 1;
+  const named = () => `${file}-before-undo${number > 1 ? `-${number}` : ''}`;
+  while (now.has(named())) number++;
+  return named();
+}
+
 /** Branches that the steps deleted return as files of their own where they had none. */
-function returnPacked({ record: { now, contents }, picture }: Undo, { folder, changes }: Repository, packed: string): void {
+function returnPacked({ record: { root, now, contents }, picture }: Undo, { folder, changes }: Repository, packed: string): void {
   const refsIn = (text: string) => new Map([...text.matchAll(/^([0-9a-f]+) (.+)$/gm)].map(([, id, name]) => [name!, id!]));
   const present = refsIn(packed);
+  // These are newer than what was packed of them.
+  const files = new Set(changes.flatMap((change) => (change.before ? change.file : [])));
   for (const { file, before, after } of changes) {
     const [was, is] = [before, after].map((look) => look && contents.bytes(look)?.toString('latin1'));
     if (file !== `${folder}/packed-refs` || !before || !was || typeof is !== 'string') continue;
     const left = refsIn(is);
     for (const [name, id] of refsIn(was)) {
-      const place = refIn(now, `${folder}/${name}`);
-      const isThere = left.has(name) || present.has(name) || now.has(place);
+      const file = `${folder}/${name}`;
+      const place = besideRemade(now, file, id, textIn(join(root, file))) ?? refIn(now, file);
+      const isThere = left.has(name) || present.has(name) || now.has(place) || files.has(file);
       if (!isThere) picture.set(place, { ...before, text: `${id}\n` });
     }
   }
+}
+
+/** Stashes that the steps dropped return beneath those that somebody made since; all are in one log, the newest last. */
+function returnStashes({ record: { root, now, contents }, picture }: Undo, { folder, changes }: Repository): void {
+  const file = `${folder}/logs/refs/stash`;
+  const own = changes.filter((change) => change.file === file);
+  const last = own.at(-1);
+  const is = now.get(file);
+  // Somebody else has removed them all, or nobody has touched them since.
+  if (!last || (last.after && (!is || versionOf(last.after) === versionOf(is)))) return;
+  const stashesIn = (log = '') => new Map([...log.matchAll(/^\w+ (\w+)( .*\n)/gm)].map(([, id, rest]) => [id!, rest!]));
+  const present = stashesIn(textIn(join(root, file)));
+  const former = new Map<string, string>();
+  const dropped = new Set<string>();
+  for (const { before, after } of own) {
+    const [was, left] = [before, after].map((look) => stashesIn((look && contents.bytes(look)?.toString('latin1')) ?? ''));
+    for (const [id, rest] of was!) {
+      former.set(id, rest);
+      if (!left!.has(id)) dropped.add(id);
+    }
+  }
+  const lacking = [...former].filter(([id]) => dropped.has(id) && !present.has(id));
+  const look = is ?? last.before;
+  if (!lacking.length || !look) return;
+  // Each line begins with the stash before it.
+  const all = [...lacking, ...present];
+  const text = all.map(([id, rest], index) => `${all[index - 1]?.[0] ?? '0'.repeat(id.length)} ${id}${rest}`).join('');
+  picture.set(file, { ...look, text });
 }
 
 /** The history stays; deleted files return where it still lacks them. */
@@ -312,7 +353,11 @@ function onlyDeleted(undo: Undo, repository: Repository): Choice {
   // Commits on another branch stay there, while the folder returns to the branch that it was on.
   const switchesBack = !uses.length && canSwitchBack(undo, folder, changes);
   const former = returning(undo, folder, changes);
+  /** The last of each file: it returns as it was then. */
+  const removals = new Map(changes.flatMap((change) => (change.before && !change.after ? [[change.file, change]] : [])));
+  const textOf = (change: OwnChange | undefined) => (change?.before && contents.bytes(change.before)?.toString('latin1')) || '';
   returnPacked(undo, repository, packed);
+  returnStashes(undo, repository);
   return (change) => {
     const name = nameIn(folder, change);
     if (UNDERWAY.test(name)) return null;
@@ -321,7 +366,12 @@ function onlyDeleted(undo: Undo, repository: Repository): Choice {
     if (switchesBack && (name === 'HEAD' || name === 'index')) return former(change);
     if (SET_UP.test(name)) return change;
     const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);
-    return isMissing(undo, lasts, change) && contents.isHeld(change.before!) && !isPacked ? { ...change, file: refIn(now, change.file) } : null;
+    if (change.after || isPacked || name === 'logs/refs/stash') return null;
+    const removal = removals.get(change.file);
+    const beside = besideRemade(now, change.file, textOf(change), is ? textIn(join(root, change.file)) : textOf(removal));
+    if (beside) return { ...change, file: beside };
+    if (removal !== change) return null;
+    return isMissing(undo, lasts, change) && contents.isHeld(change.before!) ? { ...change, file: refIn(now, change.file) } : null;
   };
 }
 
@@ -342,7 +392,8 @@ function likeFiles(undo: Undo, { folder, changes }: Repository, hasWorked: boole
     const isChangedSince = is !== undefined && !(last && versionOf(last) === versionOf(is));
     // Git writes it anew whenever somebody looks; it belongs to the HEAD that goes back.
     if (INDEX.test(name) && before && isChangedSince) return hasWorked ? former(change) : null;
-    if (FETCHED.test(name) && isChangedSince) return null;
+    // Git may have packed a branch, and written it anew with later commits.
+    if ((FETCHED.test(name) || BRANCH.test(file)) && isChangedSince) return null;
     const isNote = before !== null && after !== null && !(STATE.test(name) && contents.isHeld(before));
     return isNote ? null : change;
   };

@@ -605,11 +605,55 @@ it(
     await back([removed]);
     expect([logOf('mine', 'idea')[0], logOf('mine')[0], inMine('show', 'stash:a.txt')]).toEqual(['person', 'later', 'two']);
 
+    const cleared = [await step(() => inMine('stash', 'drop')), await step(() => inMine('stash', 'clear'))];
+    put('mine/a.txt', 'three');
+    inMine('stash');
+    await back(cleared);
+    expect([0, 1, 2].map((index) => inMine('show', `stash@{${index}}:a.txt`))).toEqual(['three', 'two', 'one']);
+
+    // Somebody makes them anew in between.
+    const twice = [await step(() => [inMine('stash', 'clear'), inMine('branch', '-D', 'idea')])];
+    put('mine/a.txt', 'four');
+    [inMine('stash'), inMine('branch', 'idea', 'main')];
+    twice.push(await step(() => [inMine('stash', 'clear'), inMine('branch', '-D', 'idea')]));
+    expect((await back(twice)).asides).toEqual([]);
+    expect([0, 1, 2].map((index) => inMine('show', `stash@{${index}}:a.txt`))).toEqual(['four', 'three', 'two']);
+    expect([logOf('mine', 'idea')[0], logOf('mine', 'idea-before-undo')[0]]).toEqual(['later', 'person']);
+
+    inMine('branch', 'again', 'idea-before-undo');
+    await back([await step(() => inMine('branch', '-D', 'again')), await step(() => [inMine('branch', 'again', 'main'), commit('mine', 'agent')])]);
+    expect(logOf('mine', 'again-before-undo')[0]).toBe('person');
+
+    // Packing deletes no branch, whoever commits next.
+    for (const by of ['agent', 'person']) {
+      const packed = await step(() => inMine('pack-refs', '--all'));
+      if (by === 'agent') await back([await step(() => commit('mine', by))]);
+      else commit('mine', by);
+      expect((await back([packed])).asides).toEqual([]);
+      expect([logOf('mine')[0], inMine('branch', '--list', 'main*')]).toEqual([by, '* main\n']);
+    }
+
+    // Packed once, and gone on with.
+    inMine('pack-refs', '--all');
+    inMine('branch', '-f', 'idea', 'main');
+    const deletedIdea = await step(() => inMine('branch', '-D', 'idea'));
+    commit('mine', 'latest');
+    expect((await back([deletedIdea])).asides).toEqual([]);
+    expect(logOf('mine', 'idea')[0]).toBe('person');
+    for (const name of ['loose', 'packed']) {
+      inMine('branch', name, 'idea');
+      if (name === 'packed') inMine('pack-refs', '--all');
+      const deletedAgain = await step(() => inMine('branch', '-D', name));
+      inMine('branch', name, 'main');
+      await back([deletedAgain]);
+      expect([logOf('mine', name)[0], logOf('mine', `${name}-before-undo`)[0]]).toEqual(['latest', 'person']);
+    }
+
     inMine('branch', 'plan/one');
     const deletedPlan = await step(() => inMine('branch', '-D', 'plan/one'));
     inMine('branch', 'plan');
     await back([deletedPlan]);
-    expect([logOf('mine', 'plan')[0], logOf('mine', 'plan-one')[0]]).toEqual(['later', 'later']);
+    expect([logOf('mine', 'plan')[0], logOf('mine', 'plan-one')[0]]).toEqual(['latest', 'latest']);
 
     // What is outside needs it.
     const tree = await step(() => inMine('worktree', 'add', '-q', join(base, 'tree')));
