@@ -564,9 +564,9 @@ it(
       execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: folder, encoding: 'utf8', stdio: 'pipe' });
     const commit = (repository: string, name: string) => git('-C', repository, 'commit', '-q', '--allow-empty', '-m', name);
     const logOf = (repository: string, branch = 'main') => git('-C', repository, 'log', branch, '--format=%s').trim().split('\n');
-    const work = join(base, 'work');
+    const work = join(base, 'origin');
     git('init', '-q', '-b', 'main', work);
-    put('../work/a.txt', 'a\n');
+    put('../origin/a.txt', 'a\n');
     git('-C', work, 'add', '.');
     commit(work, 'first');
 
