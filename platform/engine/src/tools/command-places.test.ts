@@ -369,6 +369,8 @@ inPosixShell('ways out of the folder', () => {
     'unzip -q a.zip',
     'python3 -m zipfile -e a.zip .',
     "python3 - <<'END'\nshutil.unpack_archive('a.zip')\nEND",
+    "python3 -c \"[open(f'{a}/{c}').read() for a, b, d in os.walk('.', followlinks=True) for c in d]\"",
+    'python3 -c "[open(a).read() for a in glob(\'**/s*\', recursive=True)]"',
     'convert text:/etc/hostname a.png',
     "rename 's#a#../a#' a.txt",
     "tar xf a.tar --transform='s,^,../,'",
@@ -411,6 +413,14 @@ inPosixShell('links deeper down', () => {
     'cp -r new/b a',
     'cd a/b && cp ../../notes.md .',
     'cd a/b; curl -sO https://example.com/notes.md?x',
+    // A folder's name may be the pattern, or belong to an option: then they look everywhere.
+    'grep -R new',
+    '/bin/egrep -Re new',
+    'grep -R -A 1 new',
+    'grep -R --max-count 1 new',
+    'find -L -name new',
+    'timeout 9 grep -R new',
+    'env A=b nice -n 5 grep -R new',
   ])('%j follows them', async (command) => {
     expect((await judge(command)).folders).toEqual([other]);
   });
@@ -418,15 +428,28 @@ inPosixShell('links deeper down', () => {
   it.each(['cat DEEP/a/b/*.md', 'grep -R x DEEP', 'cp -r DEEP/new/. DEEP/a'])(
     '%j follows those in another folder, which the person may have opened without what they lead to',
     async (command) => {
-      expect((await outsideFolders(command.replaceAll('DEEP', plain), { directory, env, open: [] })).folders).toContain(other);
+      const foldersFrom = async (from: string, name: string) =>
+        (await outsideFolders(command.replaceAll('DEEP', name), { directory: from, env, open: [] })).folders;
+      expect(await foldersFrom(directory, plain)).toContain(other);
+      // It may be the one that holds the chat's.
+      for (const name of [plain, '..']) expect(await foldersFrom(join(plain, 'new'), name)).toContain(other);
     },
   );
+
+  it('passes over links to programs of the system, and over nothing else there', async () => {
+    const directory = join(base, 'environment');
+    mkdirSync(directory);
+    symlinkSync('/usr/bin/env', join(directory, 'python'));
+    symlinkSync('/usr/share', join(directory, 'share'));
+    expect((await outsideFolders('grep -R x', { directory, env, open: [] })).folders).toEqual(['/usr/share']);
+  });
 
   it.each([
     "find . -name '*.py' | xargs wc -l",
     'find . -type f | xargs cat',
     "find . -name '*.md'",
     'rg -l x | xargs cat',
+    'grep -R x new',
     'cp list a/b',
     'cp -r new a',
     'for d in $(find . -type d); do touch "$d/x"; done',
