@@ -140,7 +140,7 @@ it('shows a change outside the folder once, and a link in the folder opens nothi
   expect([await ask('d', 'edit', 'external_directory', key), await ask('d', 'edit', 'edit', key)]).toEqual([true, true]);
 });
 
-it('lets a chat use what it made in a temporary folder, and nothing else there', () => {
+it('lets a chat use what it made in a temporary folder, and nothing else there', async () => {
   const parts = fakeParts({ settings: { approval: 'edit' } });
   const { state, events, calls, steps } = parts;
   const approvals = createApprovals({ state, events, calls, steps, steer: async () => {}, router: createChildRouter() });
@@ -153,7 +153,9 @@ it('lets a chat use what it made in a temporary folder, and nothing else there',
   const asks = (place: string, use: PlaceUse, sessionId = 'chat') => {
     const data = { requestId: `p${++count}`, sessionId, action: 'external_directory', resources: [`${tmpdir()}/*`], save: [], title: '' };
     const metadata = { places: [place], uses: [use] };
-    return approvals.asked({ type: 'approval.requested', sessionId, at: 0, data: { ...data, metadata } } as EventOf<'approval.requested'>) !== null;
+    const shown = approvals.asked({ type: 'approval.requested', sessionId, at: 0, data: { ...data, metadata } } as EventOf<'approval.requested'>);
+    if (shown) events.emit(shown);
+    return shown !== null;
   };
   const log = join(tmpdir(), `new-${process.pid}.log`);
   onTestFinished(() => rmSync(log, { force: true }));
@@ -163,6 +165,16 @@ it('lets a chat use what it made in a temporary folder, and nothing else there',
   // A new name in somebody's folder, all files of a kind, the folder itself.
   for (const place of [join(temporary, 'theirs'), join(temporary, 'new'), `${tmpdir()}/new-*`, tmpdir()])
     expect([place, asks(place, 'change')]).toEqual([place, true]);
+  // Where the agent only reads, the person's yes makes it the chat's: what was refused may be made by others.
+  state.settings = { ...state.settings, approval: 'ask' };
+  for (const answer of ['reject', 'once'] as const) {
+    const later = join(tmpdir(), `${answer}-${process.pid}`);
+    onTestFinished(() => rmSync(later, { force: true }));
+    expect(asks(later, 'change')).toBe(true);
+    await approvals.reply('chat', `p${count}`, answer);
+    writeFileSync(later, '');
+    expect([answer, asks(later, 'read')]).toEqual([answer, answer === 'reject']);
+  }
 });
 
 it('asks before it lists the pictures, or reads the skill, of a folder outside the chat', async () => {

@@ -16,7 +16,7 @@ import type { ApprovalOperations } from '../options';
 import { type ChatMemory, callKey, type HostState, RecentMap, type ToolCall } from '../state';
 import type { Steer } from '../steer';
 import { appOf, connectorOfAction, creditsIn, settledBy, uploadAddresses } from './connectors';
-import { addressKey, decideApproval, isCut, outsidePlaces, type PolicyDecision, stepKey, usesOf } from './decision';
+import { addressKey, decideApproval, isCut, letsChange, outsidePlaces, type PolicyDecision, stepKey, usesOf } from './decision';
 import { keptIn, ownWords, placesNamedIn, rootsOf, temporaryEntry } from './places';
 import { denialNote, planReply } from './reply';
 import { writtenFile } from './written-files';
@@ -130,7 +130,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
 
   function decide(chat: string, request: EventOf<'approval.requested'>['data'], memory = memoryOf(chat)): PolicyDecision | null {
     const call = callOf(request);
-    noteMade(memory, request);
+    if (letsChange(state.settings)) noteMade(memory, request);
     const folder = tmpdir();
     const own = state.folders.get(router.rootOf(chat));
     const roots = rootsOf(own, {
@@ -310,7 +310,10 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       const memory = memoryOf(chat);
       const plan = planReply(decision, scope, request, { settings: state.settings, connectors: connectorsOf(state), input });
       for (const grant of plan.chatGrants) memory.grants.add(grant);
-      if (request && decision !== 'reject') noteUsed(memory, request.action, request.metadata);
+      if (request && decision !== 'reject') {
+        noteUsed(memory, request.action, request.metadata);
+        noteMade(memory, request);
+      }
       state.settings = { ...state.settings, ...plan.settings };
 
       const denied = decision === 'reject';
