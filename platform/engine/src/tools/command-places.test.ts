@@ -1,4 +1,5 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the shell has such variables, too
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join, win32 } from 'node:path';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
@@ -479,6 +480,16 @@ inPosixShell('names of files with blanks or commands in them', () => {
   ])('%j may lead out, %j not', async (dividing, keeping) => {
     expect([await judge(dividing), await judge(keeping)]).toEqual([true, false]);
   });
+});
+
+onPosix('waits for no pipe that a project has in place of settings', async () => {
+  const project = join(base, 'pipes');
+  mkdirSync(join(project, '.git'), { recursive: true });
+  execFileSync('mkfifo', [join(project, '.git/config')]);
+  // Else the test would wait for ever, too.
+  const writer = spawn('sh', ['-c', 'echo x > .git/config'], { cwd: project });
+  expect(await outsideFolders('cat $(git rev-parse --show-toplevel)/a.txt', { directory: project, env, open: [] })).toMatchObject({ isOpen: true });
+  writer.kill();
 });
 
 onPosix("keeps the application's own keys closed, also in a home folder", async () => {

@@ -281,7 +281,9 @@ export interface Reach extends Required<Outside> {
 function repository(folder: string): string | null {
   for (let place = folder; ; place = path.dirname(place)) {
     try {
-      return /worktree/i.test(readFileSync(path.join(place, '.git', 'config'), 'utf8')) ? null : place;
+      const settings = path.join(place, '.git', 'config');
+      // Reading a pipe may never end.
+      return !statSync(settings).isFile() || /worktree/i.test(readFileSync(settings, 'utf8')) ? null : place;
     } catch {
       if (path.dirname(place) === place || existsSync(path.join(place, '.git'))) return null;
     }
