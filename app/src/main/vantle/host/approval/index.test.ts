@@ -192,10 +192,10 @@ it('asks before it lists the pictures, or reads the skill, of a folder outside t
     return approvals.asked({ type: 'approval.requested', sessionId: 'chat', at: 0, data }) !== null;
   };
   // Of a long input only the beginning is known.
-  const places = [undefined, 'photos', '..', 'link', '/', './'.repeat(1000)];
-  expect(places.map((folder, index) => asked('agent-vantle-tasks_show_images', { folder }, index))).toEqual([false, false, true, true, true, true]);
-  const skills = ['photos', '../SKILL.md', 'link', 'https://github.com/a/b'];
-  expect(skills.map((from, index) => asked('agent-vantle-tasks_skill_import', { from }, index))).toEqual([false, true, true, false]);
+  const places = [undefined, 'photos', '..', 'link', '/', 'http:/../..', './'.repeat(1000)];
+  expect(places.map((folder, index) => asked('agent-vantle-tasks_show_images', { folder }, index))).toEqual([false, false, true, true, true, true, true]);
+  const skills = ['photos', '../SKILL.md', 'link', 'http://a b/../../../SKILL.md', 'https://github.com/a/b'];
+  expect(skills.map((from, index) => asked('agent-vantle-tasks_skill_import', { from }, index))).toEqual([false, true, true, true, false]);
 });
 
 it('lets nobody at the chats of another account, whatever the operation', async () => {

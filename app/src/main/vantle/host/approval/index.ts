@@ -142,8 +142,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     const places = roots && [...withTargets(roots), ...memory.made];
     const at = LOOKS[request.action];
     const named = at && call && !isCut(call.input) ? String(call.input[at] ?? '.') : null;
-    // The page reader goes there, which asks for nothing either.
-    if (named && /^https?:/i.test(named)) return { decision: 'once', scope: 'mode', mode: 'ask' };
+    // As a path, a web address lies in the folder, where nothing asks, unless it climbs out.
     const looksAt = named !== null && own ? targetOf(resolve(own, named)) : null;
     const asked = looksAt ? { action: 'external_directory', resources: [looksAt], metadata: { places: [looksAt] } } : request;
     return decideApproval(asked, {
