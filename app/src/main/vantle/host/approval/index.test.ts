@@ -52,6 +52,14 @@ it('asks once for a command that needs a folder outside, and again for what can 
     await approvals.reply('chat', `external_directory-c${index}`, 'once');
     expect([command, ask(`c${index}`, 'shell', command)]).toEqual([command, second]);
   }
+  // The engine goes on before it answers.
+  let isAsked: boolean | undefined;
+  parts.answer(({ path }) => {
+    if (path.includes('external_directory-quick')) isAsked = ask('quick', 'shell', 'touch /other/b');
+  });
+  ask('quick', 'external_directory', 'touch /other/b');
+  await approvals.reply('chat', 'external_directory-quick', 'once');
+  expect(isAsked).toBe(false);
   expect(ask('other', 'shell', 'touch /other/a')).toBe(true);
   const look = 'find /other | head';
   const reading = { places: ['/other'], uses: ['read'] };

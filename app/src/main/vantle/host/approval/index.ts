@@ -318,12 +318,13 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       const denied = decision === 'reject';
       const note = message?.trim() ? message : denied ? denialNote(request?.action) : undefined;
       if (denied && note) await explain(chat, note);
-      await send(chat, requestId, plan.answer, note);
-      state.recentApprovals.delete(requestId);
+      // Before the engine hears it: it may ask for the same step's next part at once.
       if (request?.action === 'external_directory' && !denied) {
         rememberRead(memory, request);
         if (request.toolCallId) seen.set(keyOf(request), JSON.stringify(input));
       }
+      await send(chat, requestId, plan.answer, note);
+      state.recentApprovals.delete(requestId);
       if (decision === 'always') reconsider();
       else if (plan.chatGrants.length) reconsider(chat);
       if (!request) return;
