@@ -4,7 +4,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join, win32 } from 'node:path';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { isPosix, onPosix } from '@agent-vantle/system/testing';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type Disk, outsideFolders } from './command-places';
 import { lossesIn } from './losses';
 import { createTrial } from './trial';
@@ -499,10 +499,16 @@ onPosix("keeps the application's own keys closed, also in a home folder", async 
   for (const command of ['cat .agent-vantle/keys/a', 'cat .agent-vantle/k*/a', 'cd .agent-vantle && cat keys/a', 'grep -r x .', 'tar cf x.tar .']) {
     await expect(reach(command), command).rejects.toThrow("application's own keys");
   }
-  for (const command of ["find . -name 'a' | xargs cat", 'find . -type f -exec cat {} +', 'diff -r . sub']) {
+  const others = ['diff -r . sub', 'grep -r sub', 'grep -r --exclude=.agent-vantle x', 'grep -r --exclude-dir=x.agent-vantle x'];
+  for (const command of ["find . -name 'a' | xargs cat", 'find . -type f -exec cat {} +', ...others]) {
     await expect(reach(command), command).rejects.toThrow("application's own keys");
   }
-  for (const command of ["find . -name '*.txt' | xargs cat", 'ls -la', 'cat *', 'grep -r --exclude-dir=.agent-vantle x .']) await reach(command);
+  for (const command of ["find . -name '*.txt' | xargs cat", 'ls -la', 'cat *', 'grep -r --exclude-dir=.agent-vantle x .', 'grep -r x sub'])
+    await reach(command);
+  // It may lie further down, where the chat's folder holds the person's home folder.
+  vi.stubEnv('HOME', directory);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await expect(outsideFolders('grep -r x', { directory: base, env, open: [] })).rejects.toThrow("application's own keys");
 });
 
 describe('commands for PowerShell', () => {

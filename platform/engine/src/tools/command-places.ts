@@ -1,6 +1,7 @@
 /** Finds out where a command would reach beyond the chat's folder. */
 import { type Dirent, existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import path from 'node:path';
 import type { PlaceUse } from '@agent-vantle/contract';
 import { followCommand, followWindowsCommand, INTERPRETERS, programName, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
@@ -319,6 +320,7 @@ export async function outsideFolders(
   const root = await real(options.directory);
   const open = await Promise.all(options.open.map((folder) => real(folder)));
   const isForUse = (place: string) => isShared(place, root, options.open) || open.some((folder) => isWithin(place, folder) && !isWithin(root, folder));
+  const ownHome = join(homedir(), OWN_FOLDER);
   const found = new Map<string, { folder: string; use: PlaceUse }>();
   let isOpen = false;
 
@@ -443,15 +445,13 @@ export async function outsideFolders(
       const isUnclear = words.some((word) => /^--(?!no-)\w[^=]*$/.test(word) && !links.test(word) && !files?.test(word));
       targets = isUnclear ? [] : words.filter((_, index) => index !== pattern && !takes.test(words[index - 1] ?? ''));
     }
+    const leaveOut = `${program === 'rg' ? '--glob=!' : SEARCHERS[program] ? '--exclude-dir=' : '--exclude='}${OWN_FOLDER}`;
     // "diff" compares two that are named.
     if (program !== 'diff' && !(await foldersIn(targets, base)).length) folders.push(base);
     for (const folder of folders) {
-      const own = join(folder, OWN_FOLDER);
-      if (opensAll && !words.some((word) => word.includes(OWN_FOLDER)) && (await existing(own))) {
-        throw new ToolError(
-          `${own} holds the application's own keys and settings and is closed to you: leave ${OWN_FOLDER} out by an option.`,
-          'permission_denied',
-        );
+      const own = isWithin(ownHome, folder) ? ownHome : join(folder, OWN_FOLDER);
+      if (opensAll && !words.includes(leaveOut) && (await existing(own))) {
+        throw new ToolError(`${own} holds the application's own keys and settings and is closed to you: leave it out with ${leaveOut}`, 'permission_denied');
       }
       if (!followsLinks) continue;
       for await (const link of linksBelow(folder)) {
