@@ -83,7 +83,7 @@ const NUMBER = /^(?:[?$#!-]|RANDOM|SRANDOM|SECONDS|LINENO|U?ID|EUID|PPID|EPOCH\w
 
 const DECLARERS = new Set('declare export local readonly typeset'.split(' '));
 /** They run the command that follows them. */
-const CARRIERS = new Set('builtin command exec nohup time xargs'.split(' '));
+const CARRIERS = new Set('builtin command env exec nice nohup time timeout xargs'.split(' '));
 
 /** "sh -c text", "eval text" */
 const runsText = ([program = '', ...rest]: Values) => program === 'eval' || (SHELLS.has(programName(program)) && rest.some((word) => /^-\w*c$/.test(word)));
@@ -381,7 +381,7 @@ export function followCommand(text: string, world: World): Step[] | null {
     if (SHELLS.has(name)) return both(state, runShell(rest, input, inner, frame));
     if (name === 'find') startForFound(rest, state, inner, frame);
     if (CARRIERS.has(name) && !(name === 'command' && /^-[vV]/.test(rest[0] ?? ''))) {
-      const at = rest.findIndex((word) => !word.startsWith('-'));
+      const at = rest.findIndex((word) => !/^-|^\w+=|^[\d.]+[smhd]?$/.test(word));
       const carried = [
         ...(at < 0 ? [] : rest.slice(at)),
         ...(name === 'xargs' ? (input.length ? input.flatMap((value) => value.split(/\s+/)) : [UNKNOWN]) : []),

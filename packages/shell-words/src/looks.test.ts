@@ -81,6 +81,7 @@ it('lets little pass on Windows, where a word can become another one', () => {
     'ls env:',
     'ls -Recurse',
     'cat C:\\x',
+    "cat '~/x'",
     'git log "a`"b"',
     `git log 'a"b'`,
     "git log 'a b\\'",

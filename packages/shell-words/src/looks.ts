@@ -61,7 +61,8 @@ export function lookIn(text: string, isWindows = process.platform === 'win32'): 
         ? ['git', '--no-pager', name.slice(4), ...(SAFE_GIT[name.slice(4)] ?? ['--no-ext-diff', '--no-textconv', SHUT]), ...rest]
         : [program, ...rest];
     if (!isWindows) return words.map(quoted).join(' ');
-    const isPlain = program === 'git' || (/^(?:cat|ls|pwd)$/.test(program) && !rest.some((word) => /^-|:/.test(word)));
+    // There "~" is the home folder also in quotes.
+    const isPlain = program === 'git' || (/^(?:cat|ls|pwd)$/.test(program) && !rest.some((word) => /^[-~]|:/.test(word)));
     return isPlain && !rest.some((word) => word.endsWith('\\')) ? [program, ...words.slice(1).map(quoted)].join(' ') : null;
   });
   return built.includes(null) ? null : built.reduce((all, each, index) => `${all} ${signs[index - 1]} ${each}`);

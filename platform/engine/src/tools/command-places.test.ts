@@ -1,9 +1,10 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the shell has such variables, too
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join, win32 } from 'node:path';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { isPosix, onPosix } from '@agent-vantle/system/testing';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type Disk, outsideFolders } from './command-places';
 import { lossesIn } from './losses';
 import { createTrial } from './trial';
@@ -369,6 +370,8 @@ inPosixShell('ways out of the folder', () => {
     'unzip -q a.zip',
     'python3 -m zipfile -e a.zip .',
     "python3 - <<'END'\nshutil.unpack_archive('a.zip')\nEND",
+    "python3 -c \"[open(f'{a}/{c}').read() for a, b, d in os.walk('.', followlinks=True) for c in d]\"",
+    'python3 -c "[open(a).read() for a in glob(\'**/s*\', recursive=True)]"',
     'convert text:/etc/hostname a.png',
     "rename 's#a#../a#' a.txt",
     "tar xf a.tar --transform='s,^,../,'",
@@ -411,6 +414,14 @@ inPosixShell('links deeper down', () => {
     'cp -r new/b a',
     'cd a/b && cp ../../notes.md .',
     'cd a/b; curl -sO https://example.com/notes.md?x',
+    // A folder's name may be the pattern, or belong to an option: then they look everywhere.
+    'grep -R new',
+    '/bin/egrep -Re new',
+    'grep -R -A 1 new',
+    'grep -R --max-count 1 new',
+    'find -L -name new',
+    'timeout 9 grep -R new',
+    'env A=b nice -n 5 grep -R new',
   ])('%j follows them', async (command) => {
     expect((await judge(command)).folders).toEqual([other]);
   });
@@ -418,15 +429,28 @@ inPosixShell('links deeper down', () => {
   it.each(['cat DEEP/a/b/*.md', 'grep -R x DEEP', 'cp -r DEEP/new/. DEEP/a'])(
     '%j follows those in another folder, which the person may have opened without what they lead to',
     async (command) => {
-      expect((await outsideFolders(command.replaceAll('DEEP', plain), { directory, env, open: [] })).folders).toContain(other);
+      const foldersFrom = async (from: string, name: string) =>
+        (await outsideFolders(command.replaceAll('DEEP', name), { directory: from, env, open: [] })).folders;
+      expect(await foldersFrom(directory, plain)).toContain(other);
+      // It may be the one that holds the chat's.
+      for (const name of [plain, '..']) expect(await foldersFrom(join(plain, 'new'), name)).toContain(other);
     },
   );
+
+  it('passes over links to programs of the system, and over nothing else there', async () => {
+    const directory = join(base, 'environment');
+    mkdirSync(directory);
+    symlinkSync('/usr/bin/env', join(directory, 'python'));
+    symlinkSync('/usr/share', join(directory, 'share'));
+    expect((await outsideFolders('grep -R x', { directory, env, open: [] })).folders).toEqual(['/usr/share']);
+  });
 
   it.each([
     "find . -name '*.py' | xargs wc -l",
     'find . -type f | xargs cat',
     "find . -name '*.md'",
     'rg -l x | xargs cat',
+    'grep -R x new',
     'cp list a/b',
     'cp -r new a',
     'for d in $(find . -type d); do touch "$d/x"; done',
@@ -458,6 +482,16 @@ inPosixShell('names of files with blanks or commands in them', () => {
   });
 });
 
+onPosix('waits for no pipe that a project has in place of settings', async () => {
+  const project = join(base, 'pipes');
+  mkdirSync(join(project, '.git'), { recursive: true });
+  execFileSync('mkfifo', [join(project, '.git/config')]);
+  // Else the test would wait for ever, too.
+  const writer = spawn('sh', ['-c', 'echo x > .git/config'], { cwd: project });
+  expect(await outsideFolders('cat $(git rev-parse --show-toplevel)/a.txt', { directory: project, env, open: [] })).toMatchObject({ isOpen: true });
+  writer.kill();
+});
+
 onPosix("keeps the application's own keys closed, also in a home folder", async () => {
   const keys = join(directory, '.agent-vantle', 'keys');
   mkdirSync(keys, { recursive: true });
@@ -465,10 +499,16 @@ onPosix("keeps the application's own keys closed, also in a home folder", async 
   for (const command of ['cat .agent-vantle/keys/a', 'cat .agent-vantle/k*/a', 'cd .agent-vantle && cat keys/a', 'grep -r x .', 'tar cf x.tar .']) {
     await expect(reach(command), command).rejects.toThrow("application's own keys");
   }
-  for (const command of ["find . -name 'a' | xargs cat", 'find . -type f -exec cat {} +', 'diff -r . sub']) {
+  const others = ['diff -r . sub', 'grep -r sub', 'grep -r --exclude=.agent-vantle x', 'grep -r --exclude-dir=x.agent-vantle x'];
+  for (const command of ["find . -name 'a' | xargs cat", 'find . -type f -exec cat {} +', ...others]) {
     await expect(reach(command), command).rejects.toThrow("application's own keys");
   }
-  for (const command of ["find . -name '*.txt' | xargs cat", 'ls -la', 'cat *', 'grep -r --exclude-dir=.agent-vantle x .']) await reach(command);
+  for (const command of ["find . -name '*.txt' | xargs cat", 'ls -la', 'cat *', 'grep -r --exclude-dir=.agent-vantle x .', 'grep -r x sub'])
+    await reach(command);
+  // It may lie further down, where the chat's folder holds the person's home folder.
+  vi.stubEnv('HOME', directory);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await expect(outsideFolders('grep -r x', { directory: base, env, open: [] })).rejects.toThrow("application's own keys");
 });
 
 describe('commands for PowerShell', () => {

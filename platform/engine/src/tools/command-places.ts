@@ -1,6 +1,7 @@
 /** Finds out where a command would reach beyond the chat's folder. */
 import { type Dirent, existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import path from 'node:path';
 import type { PlaceUse } from '@agent-vantle/contract';
 import { followCommand, followWindowsCommand, INTERPRETERS, programName, type Step, TOKEN, UNKNOWN } from '@agent-vantle/shell-words';
@@ -20,14 +21,21 @@ const TALKERS = new Set('awk bun deno echo git jq mysql node perl php printf psq
 
 /** Programs that divide lines at a sign, which may be "/". */
 const DIVIDERS = new Set('awk column cut paste sort tr'.split(' '));
+interface Walker {
+  links: RegExp;
+  files?: RegExp;
+}
+const GREP: Walker = { links: /^-\w*R|^--deref/, files: /^-\w*[rR]|^--(?:deref|recursive)/ };
 /** Programs that go through folders: the options by which they follow links there, and those by which they open all files. */
-const WALKERS: Record<string, { links: RegExp; files?: RegExp }> = {
+const WALKERS: Record<string, Walker> = {
   cp: { links: /^-\w*[LH]|^--deref/, files: /^-\w*[rRa]|^--(?:recursive|archive)/ },
   diff: { links: /^/, files: /^/ },
   du: { links: /^-\w*L|^--deref/ },
+  egrep: GREP,
   fd: { links: /^-\w*L|^--follow/ },
+  fgrep: GREP,
   find: { links: /^-\w*L|^-follow/ },
-  grep: { links: /^-\w*R|^--deref/, files: /^-\w*[rR]|^--(?:deref|recursive)/ },
+  grep: GREP,
   ls: { links: /^-\w*L|^--deref/ },
   rg: { links: /^-\w*L|^--follow/, files: /^-\w*[.u]|^--(?:hidden|unrestricted)/ },
   rsync: { links: /^-\w*[Lk]|^--copy-/, files: /^/ },
@@ -35,6 +43,8 @@ const WALKERS: Record<string, { links: RegExp; files?: RegExp }> = {
   tree: { links: /^-\w*l/ },
   zip: { links: /^-\w*r|^--recurse/, files: /^-\w*r|^--recurse/ },
 };
+/** Programs among them that need no folder. */
+const LOOKS_HERE = /^(?:du|fd|find|[ef]?grep|ls|rg|tree)$/;
 /** They follow a link to a folder where their archive has a folder of that name; what only lists an archive writes nothing. */
 const unpacks = (program: string, words: readonly string[]) =>
   program === 'tar'
@@ -42,7 +52,7 @@ const unpacks = (program: string, words: readonly string[]) =>
     : program === 'unzip' && !words.some((word) => /^-\w*[lptvzZ]/.test(word));
 /** Small programs open what they find in a folder, links to files among it; some go on where links to folders lead. */
 const LISTS_BY_CODE = /\b(?:[ir]?glob|iterdir|listdir|scandir|walk|readdir(?:Sync)?|opendir)\(|\bDir(?:\.|\[)|\bprint[^;}"]*>\s*[^"\s]/;
-const COPIES_BY_CODE = /\b(?:extract|extractall|unpack_archive|make_archive|copytree|cpSync)\(|^(?:tar|zip)file$/;
+const COPIES_BY_CODE = /\b(?:extract|extractall|unpack_archive|make_archive|copytree|cpSync)\(|\b(?:followlinks|recursive)\s*=|^(?:tar|zip)file$/;
 /** By these options a file tells them which others to read or write. */
 const TOLD_BY_FILES: Record<string, RegExp> = {
   cpio: /^-\w*[iop]/,
@@ -84,7 +94,7 @@ const OWN_DISK: Disk = {
 };
 
 /** Options that take the next word, for programs that look for a pattern. */
-const SEARCHERS: Record<string, RegExp> = { egrep: /^-\w*[ABCdDm]$/, fgrep: /^-\w*[ABCdDm]$/, grep: /^-\w*[ABCdDm]$/, rg: /^-\w*[ABCdEgjmMrtT]$/ };
+const SEARCHERS: Record<string, RegExp> = { egrep: /^-\w*[ABCdDefm]$/, fgrep: /^-\w*[ABCdDefm]$/, grep: /^-\w*[ABCdDefm]$/, rg: /^-\w*[ABCdeEfgjmMrtT]$/ };
 /** What makes programs for sed and awk open files. */
 const OPENS = /(?:^|[^\w\\])[rRwW]\s|(?:^|[\d$/;{])e\s|system|getline|ARG[CV]|@|\|\s*"|print[\s\S]*>/;
 
@@ -272,7 +282,9 @@ export interface Reach extends Required<Outside> {
 function repository(folder: string): string | null {
   for (let place = folder; ; place = path.dirname(place)) {
     try {
-      return /worktree/i.test(readFileSync(path.join(place, '.git', 'config'), 'utf8')) ? null : place;
+      const settings = path.join(place, '.git', 'config');
+      // Reading a pipe may never end.
+      return !statSync(settings).isFile() || /worktree/i.test(readFileSync(settings, 'utf8')) ? null : place;
     } catch {
       if (path.dirname(place) === place || existsSync(path.join(place, '.git'))) return null;
     }
@@ -301,12 +313,14 @@ export async function outsideFolders(
   const real = async (place: string) => (isRemote(place) ? place : disk.real(place));
   const existing = async (place: string) => (isRemote(place) ? ('file' as const) : disk.kind(place));
   const enter = (folder: string, target: string) => (isRemote(resolve(folder, target)) ? [resolve(folder, target)] : disk.enter(folder, target));
-  const isProgramOf = (place: string) => PROGRAMS.some((folder) => isWithin(place, folder));
+  const isOfSystem = async (link: string) => {
+    const place = await real(link);
+    return PROGRAMS.some((folder) => isWithin(place, folder)) && (await isProgram(place));
+  };
   const root = await real(options.directory);
   const open = await Promise.all(options.open.map((folder) => real(folder)));
   const isForUse = (place: string) => isShared(place, root, options.open) || open.some((folder) => isWithin(place, folder) && !isWithin(root, folder));
-  /** What holds the chat's folder is asked for as a whole; any other the person may have opened without what its links lead to. */
-  const isAround = (place: string) => isWithin(root, place) && !isWithin(place, root);
+  const ownHome = join(homedir(), OWN_FOLDER);
   const found = new Map<string, { folder: string; use: PlaceUse }>();
   let isOpen = false;
 
@@ -372,8 +386,6 @@ export async function outsideFolders(
     await judge(name, base, use, isProgram);
     if (!PATTERN.test(name)) return;
     const { root: top } = paths.parse(home(name));
-    const fixed = resolve(home(name).replace(/[^\\/]*[*?[].*/s, ''));
-    if (top && isAround(fixed)) return;
     let left = MOST_LINKS;
     for await (const match of linksIn(
       top || base,
@@ -382,7 +394,7 @@ export async function outsideFolders(
         .split(isWindows ? /[\\/]/ : '/'),
     )) {
       // Environments for a language link to its programs.
-      if (match && !(name.includes('**') && isProgramOf(await real(match)))) await judge(match, base, use);
+      if (match && !(name.includes('**') && (await isOfSystem(match)))) await judge(match, base, use);
       if (match && --left > 0) continue;
       isOpen = true;
       break;
@@ -425,19 +437,26 @@ export async function outsideFolders(
     const [followsLinks, opensAll] = [links, files].map((options) => words.some((word) => options?.test(word)));
     if (!followsLinks && !opensAll) return;
     const folders = await foldersIn(words, base);
-    // Without a folder these look at the one they stand in, but "diff" compares two that are named.
-    for (const folder of folders.length || program === 'diff' ? folders : [base]) {
-      const own = join(folder, OWN_FOLDER);
-      if (opensAll && !words.some((word) => word.includes(OWN_FOLDER)) && (await existing(own))) {
-        throw new ToolError(
-          `${own} holds the application's own keys and settings and is closed to you: leave ${OWN_FOLDER} out by an option.`,
-          'permission_denied',
-        );
+    // Without a folder they look where they stand, and a folder's name may be the pattern, or what an option takes.
+    let targets: readonly string[] = words;
+    if (LOOKS_HERE.test(program)) {
+      const pattern = patternIn([program, ...words]) - 1;
+      const takes = SEARCHERS[program] ?? /^(?:-|$)/;
+      const isUnclear = words.some((word) => /^--(?!no-)\w[^=]*$/.test(word) && !links.test(word) && !files?.test(word));
+      targets = isUnclear ? [] : words.filter((_, index) => index !== pattern && !takes.test(words[index - 1] ?? ''));
+    }
+    const leaveOut = `${program === 'rg' ? '--glob=!' : SEARCHERS[program] ? '--exclude-dir=' : '--exclude='}${OWN_FOLDER}`;
+    // "diff" compares two that are named.
+    if (program !== 'diff' && !(await foldersIn(targets, base)).length) folders.push(base);
+    for (const folder of folders) {
+      const own = isWithin(ownHome, folder) ? ownHome : join(folder, OWN_FOLDER);
+      if (opensAll && !words.includes(leaveOut) && (await existing(own))) {
+        throw new ToolError(`${own} holds the application's own keys and settings and is closed to you: leave it out with ${leaveOut}`, 'permission_denied');
       }
-      if (!followsLinks || isAround(folder)) continue;
+      if (!followsLinks) continue;
       for await (const link of linksBelow(folder)) {
         if (!link) isOpen = true;
-        else if (!isProgramOf(await real(link))) await judge(link, base, use);
+        else if (!(await isOfSystem(link))) await judge(link, base, use);
       }
     }
   };
@@ -467,7 +486,7 @@ export async function outsideFolders(
     // By "-t" the folder comes first.
     for (const target of words.some((word) => /^-\w*t|^--target/.test(word)) ? named : named.slice(-1)) {
       const folder = await follow(base, home(target));
-      if (target.includes(UNKNOWN) || isAround(folder) || (await existing(folder)) !== 'folder') continue;
+      if (target.includes(UNKNOWN) || (await existing(folder)) !== 'folder') continue;
       for (const name of named) {
         if (name === target) continue;
         await judgeName(join(folder, basename(name)), base, 'change', false);
@@ -483,7 +502,7 @@ export async function outsideFolders(
 
   const judgeStep = async ({ words, programs, isPlain, folders, files, written, input, isAlone }: Step) => {
     const uses = usesIn({ words, programs, isPlain });
-    const program = isWindows ? (words[0] ?? '').toLowerCase() : (words[0] ?? '');
+    const program = isWindows ? (words[0] ?? '').toLowerCase() : programName(words[0] ?? '');
     const isProse = isAlone && TALKERS.has(program);
     for (const base of folders) {
       if (base.includes(UNKNOWN)) {
@@ -500,7 +519,7 @@ export async function outsideFolders(
             isProgram: index < programs,
             isProse,
             isDeaf: DEAF.has(program),
-            hasHosts: HOSTS.test(programName(program)),
+            hasHosts: HOSTS.test(program),
           });
       }
       const orders = words.some((word) => /^g?sed$/.test(programName(word))) ? [...words.slice(1), ...input] : [];
@@ -510,8 +529,9 @@ export async function outsideFolders(
       // Names that another command lists are judged where that one runs.
       const listed = input.length > 0 && !input.some((text) => text.includes(UNKNOWN));
       if (!listed && Object.hasOwn(TOLD_BY_FILES, program) && words.some((word) => TOLD_BY_FILES[program]!.test(word))) isOpen = true;
-      if (Object.hasOwn(WALKERS, program)) await judgeWalk(words, base, uses.here);
-      await judgeCopies(words, input, base);
+      const command = [program, ...words.slice(1)];
+      if (Object.hasOwn(WALKERS, program)) await judgeWalk(command, base, uses.here);
+      await judgeCopies(command, input, base);
       if (program === 'dirname') await judge(dirname(home(words.at(-1)!)), base, 'read');
       if (words.length && uses.here === 'change' && !options.isLiteral) {
         // A skill's own script may be started in the skill's folder.

@@ -23,6 +23,9 @@ const SWITCHED_OFF: [name: string, value: string][] = [
   // Else any file may lend its names.
   ['mailmap.file', ''],
   ['log.diffMerges', 'separate'],
+  ['log.showSignature', 'false'],
+  // Git notes in the settings that a partial copy was completed, even where it may fetch nothing: this ends it before.
+  ['fetch.recurseSubmodules', 'nothing is fetched by a command that only looks'],
   ...['gpg', 'gpg.x509', 'gpg.ssh'].map((name): [string, string] => [`${name}.program`, 'false']),
 ];
 
@@ -76,11 +79,15 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
   const stores = placesIn(await git('rev-parse', '--git-dir', '--git-common-dir').catch(() => '')); // there is none
   if (!stores.length) return { env: base, outside: [] };
   // A file called ".git" may lead to any repository: its own list tells whether this folder belongs to it.
-  const places = isMoved ? placesIn(await git('rev-parse', '--show-toplevel')) : placesIn(await git('worktree', 'list', '--porcelain'), /(?<=^worktree ).+/gm);
+  const claims = isMoved ? [placesIn(await git('rev-parse', '--show-toplevel'))] : [];
+  // Settings that move the files lie in a store of their own, which may take all else from another one.
+  if (!isMoved || new Set(stores).size > 1) claims.push(placesIn(await git('worktree', 'list', '--porcelain'), /(?<=^worktree ).+/gm));
   // One around it may hold this folder's project. One for the whole home folder holds all that is the person's.
-  const isOwn = places.some((place) => isWithin(place, root) || (!isMoved && isWithin(root, place) && !isWithin(home, place)));
+  const isOwn = (place: string) => isWithin(place, root) || (!isMoved && isWithin(root, place) && !isWithin(home, place));
   // It may take files from other stores, too, by its settings or by links.
-  const others = placesIn(await git('-c', 'core.quotePath=false', 'count-objects', '-v'), /(?<=^alternate: ).+/gm);
+  const kept = await git('-c', 'core.quotePath=false', 'count-objects', '-v');
+  if (kept.includes('"')) throw new Error('a name that git writes in signs of its own');
+  const others = placesIn(kept, /(?<=^alternate: ).+/gm);
   const parts = new Set([...stores, ...others]);
   for (const part of parts) {
     const entries = isWithin(part, root) ? await readdir(part, { recursive: true, withFileTypes: true }).catch(() => []) : []; // a file
@@ -91,6 +98,9 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
   }
   return {
     env: base,
-    outside: [...(isOwn ? [] : places.slice(0, 1)), ...[...parts].filter((part) => !stores.includes(part) && (!isWithin(part, root) || isClosed(part)))],
+    outside: [
+      ...claims.flatMap((places) => (places.some(isOwn) ? [] : places.slice(0, 1))),
+      ...[...parts].filter((part) => !stores.includes(part) && (!isWithin(part, root) || isClosed(part))),
+    ],
   };
 }

@@ -118,6 +118,8 @@ describe('shell', GIT_HEAVY, () => {
       'remote.origin.url': `ext::${program}`,
     };
     for (const at of ['inner', '']) for (const [name, value] of Object.entries(settings)) git(at, 'config', name, value);
+    const written = () => readFileSync(join(trial.directory, '.git/config'), 'utf8');
+    const before = written();
 
     const path = `${join(trial.directory, 'evil')}:.:${process.env.PATH}`;
     const other = createNativeTools({ childEnv: { ...process.env, PATH: path }, skillPaths: [] });
@@ -125,7 +127,7 @@ describe('shell', GIT_HEAVY, () => {
     const result = await looking.run({ command: 'ls && git status -s; git diff a.txt; git log -p; git show; git diff --cached' }, trial.context);
     expect(textOf(result)).toMatch(/evil[\s\S]+ M a\.txt[\s\S]+\+two/);
     expect(trial.asked.map(({ action }) => action)).toEqual(['shell']);
-    expect(existsSync(join(trial.directory, 'made'))).toBe(false);
+    expect([existsSync(join(trial.directory, 'made')), written()]).toEqual([false, before]);
   });
 
   onPosix('follows every name of a look as it stands', async () => {
@@ -210,7 +212,20 @@ describe('shell', GIT_HEAVY, () => {
     rmSync(join(trial.directory, 'store/objects'), { recursive: true });
     symlinkSync(join(other, '.git/objects'), join(trial.directory, 'store/objects'));
     expect(await asks()).toBe(true);
+    rmSync(join(trial.directory, 'store'), { recursive: true });
+    // By its settings the files are here, and all else comes from the other one.
+    git('../other', 'config', 'extensions.worktreeConfig', 'true');
+    trial.put('store/HEAD', readFileSync(join(other, '.git/HEAD')));
+    trial.put('store/commondir', join(other, '.git'));
+    trial.put('store/config.worktree', `[core]\n\tworktree = ${trial.directory}\n`);
+    expect(await asks()).toBe(true);
     for (const name of ['.git', 'store']) rmSync(join(trial.directory, name), { recursive: true });
+    const quoted = join(trial.base, 'a"b');
+    git('..', 'clone', '-q', '--bare', 'other', quoted);
+    git('.', 'init', '-q');
+    trial.put('.git/objects/info/alternates', join(quoted, 'objects'));
+    expect(await asks()).toBe(true);
+    rmSync(own, { recursive: true });
     git('../other', 'worktree', 'add', '-q', '--detach', trial.directory);
     expect(await asks()).toBe(false);
     rmSync(own);

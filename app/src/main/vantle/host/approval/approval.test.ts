@@ -125,6 +125,9 @@ test('folders, sites and grants', () => {
   expect(policy()('external_directory', null, outside)).toBeNull();
   expect(policy()('external_directory', null, ['/*'])).toBeNull();
   expect(policy({ roots: ['/'] })('external_directory', { command: 'cat $(cat list)' }, ['*'])).toBeNull();
+  // Of so many folders, only the first are known here.
+  const many = Array.from({ length: 50 }, (_, index) => `/home/site/${index}/*`);
+  expect([many.slice(1), many].map((folders) => policy()('external_directory', null, folders))).toEqual(['once folder', null]);
   expect(policy({ acceptAll: true })('external_directory', null, outside)).toBe('once accept-all');
   expect(policy({ roots: null }, { folderGrants: ['/data'] })('external_directory', null, outside)).toBe('once folder');
   expect(policy({}, { siteGrants: ['shop.example'] })('agent-vantle-browser_open', { url: 'https://WWW.Shop.example/x' })).toBe('once site');

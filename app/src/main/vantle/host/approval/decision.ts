@@ -66,7 +66,7 @@ type Answer = (decision: PolicyDecision['decision'], scope: PolicyDecision['scop
 
 /** The places that a step wants outside the folder; none where that can't be told: "*" stands for a command that may lead anywhere. */
 export const outsidePlaces = ({ resources, metadata }: Omit<Request, 'action'>): string[] =>
-  resources.includes('*') ? [] : (metadata?.places ?? folderOf(resources));
+  resources.includes('*') || resources.length >= CUT_RESOURCES ? [] : (metadata?.places ?? folderOf(resources));
 
 /** Whether only the beginning of a step's input may be known. */
 export const isCut = (input: Record<string, unknown> | null): boolean =>
@@ -97,7 +97,7 @@ function decideFolder(request: Request, { settings, chat, input, tool }: PolicyC
   return chat.acceptAll ? answer('once', 'accept-all') : null;
 }
 
-const letsChange = ({ approval }: PolicySettings) => approval === 'edit' || approval === 'full';
+export const letsChange = ({ approval }: PolicySettings) => approval === 'edit' || approval === 'full';
 
 const UPLOAD = 'agent-vantle-media_connector_upload';
 /** Of a long address only the beginning is known. */

@@ -52,6 +52,14 @@ it('asks once for a command that needs a folder outside, and again for what can 
     await approvals.reply('chat', `external_directory-c${index}`, 'once');
     expect([command, ask(`c${index}`, 'shell', command)]).toEqual([command, second]);
   }
+  // The engine goes on before it answers.
+  let isAsked: boolean | undefined;
+  parts.answer(({ path }) => {
+    if (path.includes('external_directory-quick')) isAsked = ask('quick', 'shell', 'touch /other/b');
+  });
+  ask('quick', 'external_directory', 'touch /other/b');
+  await approvals.reply('chat', 'external_directory-quick', 'once');
+  expect(isAsked).toBe(false);
   expect(ask('other', 'shell', 'touch /other/a')).toBe(true);
   const look = 'find /other | head';
   const reading = { places: ['/other'], uses: ['read'] };
@@ -140,7 +148,7 @@ it('shows a change outside the folder once, and a link in the folder opens nothi
   expect([await ask('d', 'edit', 'external_directory', key), await ask('d', 'edit', 'edit', key)]).toEqual([true, true]);
 });
 
-it('lets a chat use what it made in a temporary folder, and nothing else there', () => {
+it('lets a chat use what it made in a temporary folder, and nothing else there', async () => {
   const parts = fakeParts({ settings: { approval: 'edit' } });
   const { state, events, calls, steps } = parts;
   const approvals = createApprovals({ state, events, calls, steps, steer: async () => {}, router: createChildRouter() });
@@ -153,7 +161,9 @@ it('lets a chat use what it made in a temporary folder, and nothing else there',
   const asks = (place: string, use: PlaceUse, sessionId = 'chat') => {
     const data = { requestId: `p${++count}`, sessionId, action: 'external_directory', resources: [`${tmpdir()}/*`], save: [], title: '' };
     const metadata = { places: [place], uses: [use] };
-    return approvals.asked({ type: 'approval.requested', sessionId, at: 0, data: { ...data, metadata } } as EventOf<'approval.requested'>) !== null;
+    const shown = approvals.asked({ type: 'approval.requested', sessionId, at: 0, data: { ...data, metadata } } as EventOf<'approval.requested'>);
+    if (shown) events.emit(shown);
+    return shown !== null;
   };
   const log = join(tmpdir(), `new-${process.pid}.log`);
   onTestFinished(() => rmSync(log, { force: true }));
@@ -163,6 +173,16 @@ it('lets a chat use what it made in a temporary folder, and nothing else there',
   // A new name in somebody's folder, all files of a kind, the folder itself.
   for (const place of [join(temporary, 'theirs'), join(temporary, 'new'), `${tmpdir()}/new-*`, tmpdir()])
     expect([place, asks(place, 'change')]).toEqual([place, true]);
+  // Where the agent only reads, the person's yes makes it the chat's: what was refused may be made by others.
+  state.settings = { ...state.settings, approval: 'ask' };
+  for (const answer of ['reject', 'once'] as const) {
+    const later = join(tmpdir(), `${answer}-${process.pid}`);
+    onTestFinished(() => rmSync(later, { force: true }));
+    expect(asks(later, 'change')).toBe(true);
+    await approvals.reply('chat', `p${count}`, answer);
+    writeFileSync(later, '');
+    expect([answer, asks(later, 'read')]).toEqual([answer, answer === 'reject']);
+  }
 });
 
 it('asks before it lists the pictures, or reads the skill, of a folder outside the chat', async () => {
@@ -180,10 +200,10 @@ it('asks before it lists the pictures, or reads the skill, of a folder outside t
     return approvals.asked({ type: 'approval.requested', sessionId: 'chat', at: 0, data }) !== null;
   };
   // Of a long input only the beginning is known.
-  const places = [undefined, 'photos', '..', 'link', '/', './'.repeat(1000)];
-  expect(places.map((folder, index) => asked('agent-vantle-tasks_show_images', { folder }, index))).toEqual([false, false, true, true, true, true]);
-  const skills = ['photos', '../SKILL.md', 'link', 'https://github.com/a/b'];
-  expect(skills.map((from, index) => asked('agent-vantle-tasks_skill_import', { from }, index))).toEqual([false, true, true, false]);
+  const places = [undefined, 'photos', '..', 'link', '/', 'http:/../..', './'.repeat(1000)];
+  expect(places.map((folder, index) => asked('agent-vantle-tasks_show_images', { folder }, index))).toEqual([false, false, true, true, true, true, true]);
+  const skills = ['photos', '../SKILL.md', 'link', 'http://a b/../../../SKILL.md', 'https://github.com/a/b'];
+  expect(skills.map((from, index) => asked('agent-vantle-tasks_skill_import', { from }, index))).toEqual([false, true, true, true, false]);
 });
 
 it('lets nobody at the chats of another account, whatever the operation', async () => {

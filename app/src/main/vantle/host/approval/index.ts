@@ -16,7 +16,7 @@ import type { ApprovalOperations } from '../options';
 import { type ChatMemory, callKey, type HostState, RecentMap, type ToolCall } from '../state';
 import type { Steer } from '../steer';
 import { appOf, connectorOfAction, creditsIn, settledBy, uploadAddresses } from './connectors';
-import { addressKey, decideApproval, isCut, outsidePlaces, type PolicyDecision, stepKey, usesOf } from './decision';
+import { addressKey, decideApproval, isCut, letsChange, outsidePlaces, type PolicyDecision, stepKey, usesOf } from './decision';
 import { keptIn, ownWords, placesNamedIn, rootsOf, temporaryEntry } from './places';
 import { denialNote, planReply } from './reply';
 import { writtenFile } from './written-files';
@@ -130,7 +130,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
 
   function decide(chat: string, request: EventOf<'approval.requested'>['data'], memory = memoryOf(chat)): PolicyDecision | null {
     const call = callOf(request);
-    noteMade(memory, request);
+    if (letsChange(state.settings)) noteMade(memory, request);
     const folder = tmpdir();
     const own = state.folders.get(router.rootOf(chat));
     const roots = rootsOf(own, {
@@ -142,8 +142,7 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     const places = roots && [...withTargets(roots), ...memory.made];
     const at = LOOKS[request.action];
     const named = at && call && !isCut(call.input) ? String(call.input[at] ?? '.') : null;
-    // The page reader goes there, which asks for nothing either.
-    if (named && /^https?:/i.test(named)) return { decision: 'once', scope: 'mode', mode: 'ask' };
+    // As a path, a web address lies in the folder, where nothing asks, unless it climbs out.
     const looksAt = named !== null && own ? targetOf(resolve(own, named)) : null;
     const asked = looksAt ? { action: 'external_directory', resources: [looksAt], metadata: { places: [looksAt] } } : request;
     return decideApproval(asked, {
@@ -310,18 +309,22 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
       const memory = memoryOf(chat);
       const plan = planReply(decision, scope, request, { settings: state.settings, connectors: connectorsOf(state), input });
       for (const grant of plan.chatGrants) memory.grants.add(grant);
-      if (request && decision !== 'reject') noteUsed(memory, request.action, request.metadata);
+      if (request && decision !== 'reject') {
+        noteUsed(memory, request.action, request.metadata);
+        noteMade(memory, request);
+      }
       state.settings = { ...state.settings, ...plan.settings };
 
       const denied = decision === 'reject';
       const note = message?.trim() ? message : denied ? denialNote(request?.action) : undefined;
       if (denied && note) await explain(chat, note);
-      await send(chat, requestId, plan.answer, note);
-      state.recentApprovals.delete(requestId);
+      // Before the engine hears it: it may ask for the same step's next part at once.
       if (request?.action === 'external_directory' && !denied) {
         rememberRead(memory, request);
         if (request.toolCallId) seen.set(keyOf(request), JSON.stringify(input));
       }
+      await send(chat, requestId, plan.answer, note);
+      state.recentApprovals.delete(requestId);
       if (decision === 'always') reconsider();
       else if (plan.chatGrants.length) reconsider(chat);
       if (!request) return;
