@@ -295,7 +295,8 @@ export function followCommand(text: string, world: World): Step[] | null {
     const isHandedOn = words.length > 0 || set.some(({ name }) => world.env[name] !== undefined);
     note({
       words,
-      programs,
+      // A function that the text has defined by then, whatever came before, is no program.
+      programs: sameValues(before.variables.get(`${words[0]}()`) ?? [], ['defined']) ? 0 : programs,
       isPlain: expanded.every(({ length }) => length === 1),
       folders: before.folders,
       files: [...files, ...assigned.filter(isKnown)],
@@ -425,7 +426,7 @@ export function followCommand(text: string, world: World): Step[] | null {
         return both(
           withVariables(
             state,
-            rest.map((each) => [each, ['']] as const),
+            rest.flatMap((each) => [[each, ['']] as const, [`${each}()`, ['']] as const]),
           ),
         );
       case 'read':
@@ -545,7 +546,7 @@ export function followCommand(text: string, world: World): Step[] | null {
       }
       case 'Function':
         functions.set(node.name.value, node.body);
-        return { ok: state, failed: null, output: [] };
+        return { ok: withVariables(state, [[`${node.name.value}()`, ['defined']]]), failed: null, output: [] };
       case 'TestCommand': {
         const read = reader(state, frame);
         const look = (child: SyntaxNode): void => (child.type === 'Word' ? named(read.words(child)) : forEachChild(child, look));

@@ -1,0 +1,99 @@
+/**
+ * Programs that work with the files and processes of this computer, and at most read from the web. All others ask before they do
+ * more than look: nobody could list everything that sends something or takes it away.
+ */
+
+/** Whatever they are told. */
+const LOCAL = {
+  shell: `: [ [[ bg bind break builtin caller cd chdir code command compgen complete continue deactivate declare dirs disown echo enable exit explorer
+    export false fc fg getopts hash help history jobs let local logout mapfile open popd printf pushd pwd read readarray readonly return set shift shopt
+    sleep suspend times true type typeset ulimit umask unalias unset wait xdg-open`,
+  'files and this computer': `atq basename cal chgrp chmod chown clear cls col convmv cp date detox df dig dir direnv-hook dirname ditto dmesg du dust env
+    exa expr eza factor fastfetch fdfind fdupes file findmnt flock free fuser getconf getent getfacl getopt groups hd host hostname id ifconfig install ip
+    ipconfig jdupes journalctl jps jstack kill-port last ldd less ln locale locate logname ls man md mdfind mdls mkdir mkfifo mktemp mmv more mount move mv
+    neofetch nproc nslookup nvidia-smi patch pbcopy pidof ping plutil pmap ps pstree pv py-spy rdfind readlink realpath ren rename sar sensors seq setfacl
+    shred split ss stty sw_vers sync sysctl system_profiler tasklist tee touch tput traceroute tree truncate tty uname unlink uptime users vdir ver view w
+    whatis whereis which who whoami whois xattr xcopy yes`,
+  text: `ack ag aspell base32 base64 bat bc cat choose cloc cmp column comm csplit cut dasel datamash datasette dc delta difft ed emacs envsubst expand
+    fold fx fzf gron head hexyl hledger hunspell iconv jless jo join jq ledger look miller mlr msgmerge nano nl nvim od paste perltidy pr pup pybabel qsv
+    recode rev rg sd sed shuf sort sqlite-utils strings tac tail tokei tr tsort unexpand uniq uuidgen vale vd vi vidir vim visidata wc xan xidel xq xsltproc
+    xsv xxd yj yq`,
+  archives: `7z 7za 7zr ar asar brotli bunzip2 bzip2 cabextract compress gunzip gzip innoextract lz4 lzip lzma par2 pigz rar tar unar uncompress unrar unxz
+    unzstd xz zip zstd`,
+  'compilers and languages': `arduino as asciinema autoconf automake autoreconf avrdude bindgen bison c++ c89 c99 cc clang clang++ clang-tidy clojure cobc
+    cpp crystal csc ctags dmd dub elixir elixirc elm emcc erl erlc escript esptool esptool.py fbc flex fpc g++ gcc gcov gfortran ghc ghci ghdl gleam
+    goimports groovy gtkwave guile iex iverilog janet jar jarsigner javac javadoc javap jdeps jlink jpackage jshell julia keytool kicad kotlin kotlinc ld
+    ldc2 llc luac m4 mcs mono mpy-cross nasm nextpnr-ice40 ngspice nim nm nroff objcopy ocaml ocamlc ocamlfind ocamlopt odin opam openocd perldoc picotool
+    pkgconf protoc purs pygmentize racket raku ranlib readelf runghc runhaskell rustc sbcl scala scalac size solc spago st-flash strip swiftc swipl tcc troff
+    ts-node tsc v valac verilator vvp yacc yasm yosys`,
+  'tests and formatters': `ab attw autocannon autoflake autopep8 ava bandit behave biome black brakeman buf c8 ccache checkstyle coverage cpx credo
+    cross-env cspell cucumber cypress degit del-cli deptrac detekt dialyzer dlv dprint eslint_d flake8 genhtml gitleaks graphql-codegen hey husky hygen
+    interrogate isort jasmine jest jscodeshift jscpd jsdoc k6 karma kernprof knip lcov lighthouse lint-staged locust madge mdl mocha msgcat msginit mypy ncu
+    newman nose2 nox npm-check-updates npm-run-all nyc openapi-generator openapi-typescript pa11y patch-package pest phan phpcbf phpcs phpmd phpstan pint
+    pipdeptree playwright plop postcss prettier prove psalm puppeteer pydeps pyright pyupgrade radon rector remark rimraf robot rubocop ruff run-p run-s
+    shadcn sirv snakeviz sort-package-json source-map-explorer sqlc sqlfluff standard standardrb steep stryker sv swc syncpack tap terser testcafe tox
+    ts-prune tsc-alias tsd ty typedoc typos uglifyjs unimported vue-tsc vulture wait-on wdio web-ext workbox wrk xo yapf`,
+  documents: `antiword asciidoctor biber bibtex briss catdoc d2 ddjvu djvutxt dot ebook-convert ebook-meta enscript fdp ghostscript gnuplot groff gs
+    languagetool libreoffice localc lowriter lynx makeindex marp mermaid mmdc mutool neato ocrmypdf pandoc paps plantuml qpdf quicktype reveal-md slidev
+    soffice ssconvert tectonic tesseract tidy tlmgr typst unoconv unpaper unrtf vpype w3m weasyprint wkhtmltoimage wkhtmltopdf`,
+  'pictures and models': `admesh animate assimp autotrace blender cavif cjxl composite convert cwebp darktable dcraw djxl dwebp enblend exiv2 fc-cache
+    fc-list fc-match fontforge fonttools freecad freecadcmd gimp gltf-transform gmic heif-convert iconutil icotool identify import inkscape jhead krita
+    magick mogrify montage openscad optipng oxipng potrace povray prusa-slicer pyftsubset qrencode rawtherapee rembg rsvg-convert scour screencapture scrot
+    sips ttx vips vtracer zbarimg zint`,
+  'sound and film': `abcde afconvert alass aplay arecord aubio audacity auto-editor beet csound demucs dvdauthor espeak espeak-ng eyed3 ffplay ffprobe
+    ffsubsync film flac fluidsynth gallery-dl handbrakecli id3v2 lame lilypond manim melt metaflac mscore musescore normalize oggdec oggenc opusenc piper
+    qt-faststart rubberband say shntool sox soxi spleeter subliminal timidity videotools vspipe vt whisper whisperx x264 x265 youtube-dl yt-dlp`,
+  'science and data': `bcftools bedtools blastn blastp bowtie2 bwa cdo fastp fastqc featurecounts gap gmt gmx gp gradio grass hisat2 hmmsearch ipython
+    iqtree iqtree2 jags jupytext kallisto kedro llama lmp luigi mafft makeblastdb maple mapshaper marimo mathematica matlab maxima minimap2 minizinc multiqc
+    muscle nbconvert nbstripout nextflow obabel octave ollama orca osmium osmosis papermill pdal plink prefetch psi4 pspp qalc qgis_process r raxml raxml-ng
+    root rscript sage salmon samtools scilab scrapy seqkit seqtk snakemake spades.py sra-toolkit star stata stellarium streamlit tensorboard tippecanoe
+    trimal trimmomatic units vcftools wolframscript z3`,
+  'servers of this computer, phones': `aapt adb air apksigner avdmanager bundletool celery createdb createuser emulator godot gunicorn http-server
+    hypercorn initdb live-server love mkcert mongod mysqld nginx pg_ctl pg_dumpall pg_isready pgbench pm2 postgres puma rackup redis-server reindexdb serve
+    sidekiq sqlitebrowser ssh-keygen uvicorn vacuumdb zipalign`,
+  packages: `apk apt apt-cache apt-file apt-get asdf brew choco corepack cpanm dnf dpkg flatpak fnm n nix nix-build nix-shell nvm pacman pip-compile
+    pip-sync port pyenv rbenv rpm rustup scoop virtualenv volta winget yum zypper`,
+  PowerShell: `% ? ac clc copy cpi epcsv findstr fl foreach ft gal gc gci gcm gi gl gm group gu gv icacls ipcsv measure mi nal oh rni rvpa sal select sl
+    vol where`,
+};
+const NAMES = new Set(Object.values(LOCAL).join(' ').split(/\s+/));
+/** Called by the kind of file that they work with, by what they turn into what, by the processor that they build for, or by what they do. */
+const KINDS =
+  /^(?:avif|csv|epub|exif|gdal|gif|h5|html|img|jpe?g|json|latex|llvm|ls[a-z]|markdown|mkv|mp[34]|nc[a-z]{2}$|ogr|pdf|png|svg|tex|tiff?|wav|webp|xlsx?|xml|yaml)|^(?:aarch64|arm|avr|create|i686|riscv\w*|x86_64|xtensa)-|^[a-z]+2[a-z]+$|(?:[-_](?:config|format)|check|checker|diff|dump|fixer|fmt|gettext|grep|info|latex|lint|linter|spec|stat|sum|test|top|unit)$|^(?:z|bz|xz|lz|zstd)(?:cat|less|more)$/;
+const CMDLETS =
+  /^(?:compare|convert|convertfrom|convertto|export|find|foreach|get|group|import|join|measure|out|pop|push|read|receive|resolve|select|show|sort|split|tee|test|trace|wait|where|write)-[a-z]+$|^format-(?:custom|hex|list|table|wide)$|^[a-z]+-(?:alias|archive|clipboard|content|date|\w*event|expression|guid|host|item|job|location|member|module|object|process|psdebug|sleep|strictmode|temporaryfile|timespan|type|variable)$/;
+/** "gcc-12", "marp-cli" */
+const shortened = (name: string) => name.replace(/-cli$|-?\d[\d.]*$/, '');
+export const isHarmless = (name: string) => NAMES.has(name) || NAMES.has(shortened(name)) || KINDS.test(name) || CMDLETS.test(name);
+
+/** They build, run or manage a project, and may do anything but a few steps that most of them know by the same names. */
+export const TOOLS =
+  'act airflow alembic ant artisan astro bazel bazelisk bower buck2 bundle cabal cap capacitor cargo carthage changeset cmake composer conan configure console cpack ctest ' +
+  'dart dbmate dbt django-admin docusaurus dotnet drush dune dvc electron electron-builder electron-forge eleventy esbuild expo fastapi flask flit flutter gatsby gem gleam ' +
+  'gmake goose goreleaser gradle gradlew grunt gulp hatch hexo hg hugo invoke ionic jekyll jj jupyter jupyter-lab jupyter-notebook just knex lein lerna liquibase luarocks mage ' +
+  'make manage.py mdbook meson migrate mill mix mkdocs mvn mvnw nest next ng ninja nodemon nuget nuxi nuxt nx parcel pdm pelican pio pipenv platformio pod poe pre-commit ' +
+  'quarto rails rake react-native react-scripts rebar3 remix rollup rush rye sam sass sbt scons sequelize sequelize-cli snapcraft sphinx-build sqlx stack storybook svelte-kit svn ' +
+  'swift symfony tailwindcss task tauri trunk tsup turbo twine typeorm vite vitepress vsce vue-cli-service wasm-pack webpack xcodebuild yo zig zola';
+
+/** Steps that only look, as most tools call them. */
+const LOOKS =
+  /^(?:dev|init)$|^\/?(?:[\w-]+:)?(?:cat|check|current|describe|diff|doctor|enum|explain|filter|format|fmt|get|graph|head|help|history|info|inspect|kustomize|lint|list|logs?|ls|offline|outputs?|ping|plan|preview|ps|pull|query|render|scan|search|show|stat|status|synth|tail|template|top|validate|verify|versions?|view|whoami)(?:-[\w-]+)?$/i;
+/** After these, such a word is only a name. */
+const ACTS =
+  /(?:^|[-:])(?:add|apply|call|copy|create|delete|deploy|destroy|edit|kill|publish|purge|push|put|remove|rm|send|set|start|stop|terminate|up|update|upload)$/i;
+const SECRETS = /secret|token|credential|passw|decrypt|reveal/i;
+/** "cp s3://b a" brings something here. */
+const FETCHES = /(?:^| )(?:copy|copyto|cp|s3 sync)(?: -\S+)* [\w-]{2,}:\S* (?!-|[\w-]{2,}:)\S+(?= -|$)/;
+
+/** Whether any program, even one that nobody knows, takes nothing away and hands nothing out when it is told this. */
+export function onlyLooks(args: readonly string[]): boolean {
+  // What follows an option may be its value.
+  const steps = args.filter((word, index) => !word.startsWith('-') && !/^--?[\w-]+$/.test(args[index - 1] ?? '')).slice(0, 3);
+  const at = steps.findIndex((word) => LOOKS.test(word));
+  const text = args.join(' ');
+  return (
+    (at >= 0 && !steps.slice(0, at).some((word) => ACTS.test(word)) && !SECRETS.test(text)) ||
+    /^-[hlvV]$|^version$|(?:^| )--(?:help|version)$/.test(text) ||
+    FETCHES.test(text)
+  );
+}
