@@ -5,49 +5,51 @@
 
 /** Whatever they are told. */
 const LOCAL = {
-  shell: `: [ [[ bg bind break builtin caller cd chdir code command compgen complete continue deactivate declare dirs disown echo enable exit explorer
-    export false fc fg getopts hash help history jobs let local logout mapfile open popd printf pushd pwd read readarray readonly return set shift shopt
-    sleep suspend times true type typeset ulimit umask unalias unset wait xdg-open`,
-  'files and this computer': `atq basename cal chgrp chmod chown clear cls col convmv cp date detox df dig dir direnv-hook dirname ditto dmesg du dust env
-    exa expr eza factor fastfetch fdfind fdupes file findmnt flock free fuser getconf getent getfacl getopt groups hd host hostname id ifconfig install ip
-    ipconfig jdupes journalctl jps jstack kill-port last ldd less ln locale locate logname ls man md mdfind mdls mkdir mkfifo mktemp mmv more mount move mv
-    neofetch nproc nslookup nvidia-smi patch pbcopy pidof ping plutil pmap ps pstree pv py-spy rdfind readlink realpath ren rename sar sensors seq setfacl
-    shred split ss stty sw_vers sync sysctl system_profiler tasklist tee touch tput traceroute tree truncate tty uname unlink uptime users vdir ver view w
-    whatis whereis which who whoami whois xattr xcopy yes`,
-  text: `ack ag aspell base32 base64 bat bc cat choose cloc cmp column comm csplit cut dasel datamash datasette dc delta difft ed emacs envsubst expand
-    fold fx fzf gron head hexyl hledger hunspell iconv jless jo join jq ledger look miller mlr msgmerge nano nl nvim od paste perltidy pr pup pybabel qsv
-    recode rev rg sd sed shuf sort sqlite-utils strings tac tail tokei tr tsort unexpand uniq uuidgen vale vd vi vidir vim visidata wc xan xidel xq xsltproc
-    xsv xxd yj yq`,
-  archives: `7z 7za 7zr ar asar brotli bunzip2 bzip2 cabextract compress gunzip gzip innoextract lz4 lzip lzma par2 pigz rar tar unar uncompress unrar unxz
-    unzstd xz zip zstd`,
-  'compilers and languages': `arduino as asciinema autoconf automake autoreconf avrdude bindgen bison c++ c89 c99 cc clang clang++ clang-tidy clojure cobc
-    cpp crystal csc ctags dmd dub elixir elixirc elm emcc erl erlc escript esptool esptool.py fbc flex fpc g++ gcc gcov gfortran ghc ghci ghdl gleam
-    goimports groovy gtkwave guile iex iverilog janet jar jarsigner javac javadoc javap jdeps jlink jpackage jshell julia keytool kicad kotlin kotlinc ld
-    ldc2 llc luac m4 mcs mono mpy-cross nasm nextpnr-ice40 ngspice nim nm nroff objcopy ocaml ocamlc ocamlfind ocamlopt odin opam openocd perldoc picotool
-    pkgconf protoc purs pygmentize racket raku ranlib readelf runghc runhaskell rustc sbcl scala scalac size solc spago st-flash strip swiftc swipl tcc troff
-    ts-node tsc v valac verilator vvp yacc yasm yosys`,
-  'tests and formatters': `ab attw autocannon autoflake autopep8 ava bandit behave biome black brakeman buf c8 ccache checkstyle coverage cpx credo
-    cross-env cspell cucumber cypress degit del-cli deptrac detekt dialyzer dlv dprint eslint_d flake8 genhtml gitleaks graphql-codegen hey husky hygen
-    interrogate isort jasmine jest jscodeshift jscpd jsdoc k6 karma kernprof knip lcov lighthouse lint-staged locust madge mdl mocha msgcat msginit mypy ncu
-    newman nose2 nox npm-check-updates npm-run-all nyc openapi-generator openapi-typescript pa11y patch-package pest phan phpcbf phpcs phpmd phpstan pint
-    pipdeptree playwright plop postcss prettier prove psalm puppeteer pydeps pyright pyupgrade radon rector remark rimraf robot rubocop ruff run-p run-s
-    shadcn sirv snakeviz sort-package-json source-map-explorer sqlc sqlfluff standard standardrb steep stryker sv swc syncpack tap terser testcafe tox
-    ts-prune tsc-alias tsd ty typedoc typos uglifyjs unimported vue-tsc vulture wait-on wdio web-ext workbox wrk xo yapf`,
-  documents: `antiword asciidoctor biber bibtex briss catdoc d2 ddjvu djvutxt dot ebook-convert ebook-meta enscript fdp ghostscript gnuplot groff gs
-    languagetool libreoffice localc lowriter lynx makeindex marp mermaid mmdc mutool neato ocrmypdf pandoc paps plantuml qpdf quicktype reveal-md slidev
-    soffice ssconvert tectonic tesseract tidy tlmgr typst unoconv unpaper unrtf vpype w3m weasyprint wkhtmltoimage wkhtmltopdf`,
+  shell: `: [ [[ alias bg bind break builtin caller cd chdir code command compgen complete continue deactivate declare dirs disown echo enable env eval
+    exit expect explorer export false fc fg getopts hash help history jobs let local logout mapfile open popd printf pushd pwd read readarray readonly return
+    script set shift shopt sleep suspend times tmux trap true type typeset ulimit umask unalias unset wait xdg-open`,
+  'files and this computer': `age arp atop atq basename btop cal chgrp chmod chown clear cls col convmv cp date detox df dig dir dirname ditto dmesg du
+    dust exa expr eza factor fastfetch fd fdfind fdupes file find findmnt flock free fuser gdb getconf getent getfacl getopt groups hd host hostname htop id
+    install iotop ip jdupes journalctl jps jstack kill-port last ldd less ln locale locate logname ls lsattr lsb_release lsblk lscpu lshw lsmod lsof lspci
+    lsusb man md mdfind mdls mkdir mkfifo mktemp mmv more mount move mtr mv neofetch nproc nslookup nvidia-smi nvtop patch pbcopy perf pidof ping plutil pmap
+    ps pstree pv py-spy rdfind readlink realpath ren rename sar sensors seq setfacl shred split ss stty sw_vers sync sysctl system_profiler tasklist tee top
+    touch tput tracepath traceroute tree truncate tty uname unlink uptime users vdir ver view w whatis whereis which who whoami whois xattr xcopy yes`,
+  text: `ack ag aspell awk base32 base64 bat bc calcurse cat choose cloc cmp column comm cowsay csplit cut dasel datamash dc delta difft ed emacs envsubst
+    expand figlet fold fx fzf gawk gron head hexyl hledger hunspell iconv jless jo join jq khal ledger look mawk miller mlr msgmerge nano nl nvim od paste
+    perltidy pr pup pwgen pybabel q qsv recode remind rev rg sd sed shuf sort sqlite-utils strings tac tail timew tldr tokei tr tsort unexpand uniq uuidgen
+    vale vd vi vidir vim visidata wc xan xidel xq xsltproc xsv xxd yj yq`,
+  archives: `7z 7za 7zr ar asar brotli bunzip2 bzip2 cabextract compress gunzip gzip innoextract lsar lz4 lzip lzma par2 pigz rar tar unar uncompress unrar
+    unxz unzstd xz zip zstd`,
+  'compilers and languages': `agda arduino as asciinema autoconf automake autoreconf avrdude bindgen bison c++ c89 c99 cc clang clang++ clang-tidy clj
+    clojure cobc coqc cpp crystal csc ctags cython dmd elixir elixirc emcc erl erlc escript esptool esptool.py fbc flex fpc g++ gcc gcov gfortran ghc ghci
+    ghdl gofumpt goimports gprolog groovy gtkwave guile iex iverilog janet jar jarsigner javac javadoc javap jdeps jlink jpackage jshell julia keytool kicad
+    kotlin kotlinc lake ld ldc2 lean llc lrelease luac luajit lupdate m4 mcs moc mockgen mono mpy-cross msbuild nasm nextpnr-ice40 ngspice nim nm nroff
+    nuitka objcopy ocaml ocamlc ocamlfind ocamlopt odin openocd perldoc picotool pkgconf protoc purs pygmentize pyinstaller qmake racket raku ranlib rcc
+    readelf revive runghc runhaskell rustc sbcl scala scalac size solc st-flash stringer strip swiftc swipl tcc templ troff ts-node tsc uic upx v valac
+    verilator vvp windres xcodegen yacc yasm yosys`,
+  'tests and formatters': `ab api-extractor attw autocannon autoflake autopep8 ava backstop bandit behave biome black brakeman buf bumpver c8 ccache
+    checkstyle cookiecutter copier coverage cpx credo cspell cucumber cypress degit del-cli deptrac detekt dialyzer dlv dprint eslint_d flake8 genhtml
+    gitleaks graphql-codegen hey husky hygen interrogate isort jasmine jest jscodeshift jscpd jsdoc k6 karma kernprof knip lcov lighthouse lint-staged locust
+    madge mdl microbundle mocha msgcat msginit mypy ncc ncu newman nose2 nox npm-check-updates nyc openapi-generator openapi-typescript pa11y patch-package
+    pest phan phpcbf phpcs phpmd phpstan pint pipdeptree pipreqs pkg playwright plop postcss prettier prove psalm puppeteer pydeps pyright pyupgrade radon
+    rector remark rimraf robot rubocop ruff shadcn sirv snakeviz sort-package-json source-map-explorer sqlc sqlfluff standard standardrb steep stryker sv swc
+    syncpack tap terser testcafe towncrier tox ts-prune tsc-alias tsd tsdown ty typedoc typos uglifyjs unbuild unimported vue vue-tsc vulture wait-on wdio
+    web-ext workbox wrk xo yapf`,
+  documents: `abiword antiword asciidoctor biber bibtex briss catdoc chktex d2 ddjvu djvutxt dot ebook-convert ebook-meta enscript fdp ghostscript gnumeric
+    gnuplot groff gs languagetool libreoffice localc lowriter luatex lynx makeindex marp mermaid mmdc mutool neato ocrmypdf pandoc paps plantuml prince qpdf
+    quicktype reveal-md slidev soffice ssconvert tectonic tesseract tidy tlmgr typst unoconv unpaper unrtf vpype w3m weasyprint wkhtmltoimage wkhtmltopdf`,
   'pictures and models': `admesh animate assimp autotrace blender cavif cjxl composite convert cwebp darktable dcraw djxl dwebp enblend exiv2 fc-cache
     fc-list fc-match fontforge fonttools freecad freecadcmd gimp gltf-transform gmic heif-convert iconutil icotool identify import inkscape jhead krita
-    magick mogrify montage openscad optipng oxipng potrace povray prusa-slicer pyftsubset qrencode rawtherapee rembg rsvg-convert scour screencapture scrot
-    sips ttx vips vtracer zbarimg zint`,
+    magick meshlabserver mogrify montage openscad optipng oxipng potrace povray prusa-slicer pyftsubset qrencode rawtherapee rembg rsvg-convert scour
+    screencapture scrot sips slic3r ttx vips vtracer zbarimg zint`,
   'sound and film': `abcde afconvert alass aplay arecord aubio audacity auto-editor beet csound demucs dvdauthor espeak espeak-ng eyed3 ffplay ffprobe
-    ffsubsync film flac fluidsynth gallery-dl handbrakecli id3v2 lame lilypond manim melt metaflac mscore musescore normalize oggdec oggenc opusenc piper
-    qt-faststart rubberband say shntool sox soxi spleeter subliminal timidity videotools vspipe vt whisper whisperx x264 x265 youtube-dl yt-dlp`,
-  'science and data': `bcftools bedtools blastn blastp bowtie2 bwa cdo fastp fastqc featurecounts gap gmt gmx gp gradio grass hisat2 hmmsearch ipython
-    iqtree iqtree2 jags jupytext kallisto kedro llama lmp luigi mafft makeblastdb maple mapshaper marimo mathematica matlab maxima minimap2 minizinc multiqc
-    muscle nbconvert nbstripout nextflow obabel octave ollama orca osmium osmosis papermill pdal plink prefetch psi4 pspp qalc qgis_process r raxml raxml-ng
-    root rscript sage salmon samtools scilab scrapy seqkit seqtk snakemake spades.py sra-toolkit star stata stellarium streamlit tensorboard tippecanoe
-    trimal trimmomatic units vcftools wolframscript z3`,
+    ffsubsync film flac fluidsynth gallery-dl gst-launch-1.0 handbrakecli id3v2 lame lilypond manim melt metaflac mscore musescore normalize oggdec oggenc
+    opusenc piper qt-faststart rubberband say shntool sox soxi spleeter subliminal timidity videotools vspipe vt whisper whisperx x264 x265 youtube-dl yt-dlp`,
+  'science and data': `bcftools bedtools blastn blastp bowtie2 bwa cdo fastp fastqc featurecounts gap gmt gmx gp grass hisat2 hmmsearch ipython iqtree
+    iqtree2 jags jupytext kallisto kedro llama lmp luigi mafft makeblastdb maple mapshaper marimo mathematica matlab maxima minimap2 minizinc multiqc muscle
+    nbconvert nbstripout nextflow obabel octave orca osmium osmosis papermill pdal plink prefetch psi4 pspp qalc qgis_process r raxml raxml-ng root rscript
+    saga_cmd sage salmon samtools scilab seqkit seqtk snakemake spades.py sra-toolkit star stata stellarium streamlit tensorboard tippecanoe trimal
+    trimmomatic units vcftools wolframscript z3`,
   'servers of this computer, phones': `aapt adb air apksigner avdmanager bundletool celery createdb createuser emulator godot gunicorn http-server
     hypercorn initdb live-server love mkcert mongod mysqld nginx pg_ctl pg_dumpall pg_isready pgbench pm2 postgres puma rackup redis-server reindexdb serve
     sidekiq sqlitebrowser ssh-keygen uvicorn vacuumdb zipalign`,
@@ -59,7 +61,7 @@ const LOCAL = {
 const NAMES = new Set(Object.values(LOCAL).join(' ').split(/\s+/));
 /** Called by the kind of file that they work with, by what they turn into what, by the processor that they build for, or by what they do. */
 const KINDS =
-  /^(?:avif|csv|epub|exif|gdal|gif|h5|html|img|jpe?g|json|latex|llvm|ls[a-z]|markdown|mkv|mp[34]|nc[a-z]{2}$|ogr|pdf|png|svg|tex|tiff?|wav|webp|xlsx?|xml|yaml)|^(?:aarch64|arm|avr|create|i686|riscv\w*|x86_64|xtensa)-|^[a-z]+2[a-z]+$|(?:[-_](?:config|format)|check|checker|diff|dump|fixer|fmt|gettext|grep|info|latex|lint|linter|spec|stat|sum|test|top|unit)$|^(?:z|bz|xz|lz|zstd)(?:cat|less|more)$/;
+  /^(?:avif|csv|epub|exif|gdal|gif|h5|html|jpe?g|json|latex|llvm|markdown|mkv|mp[34]|nc[a-z]{2}$|ogr|pdf|png|svg|tex|tiff?|wav|webp|xlsx?|xml|yaml)|^(?:aarch64|arm|avr|create|jupyter|sphinx|i686|riscv\w*|x86_64|xtensa)-|^[a-z]+2[a-z]+$|(?:.config|.format|check|checker|diff|dump|fixer|fmt|gettext|grep|info|latex|lint|linter|spec|stat|sum|test|unit)$|^(?:z|bz|xz|lz|zstd)(?:cat|less|more)$/;
 const CMDLETS =
   /^(?:compare|convert|convertfrom|convertto|export|find|foreach|get|group|import|join|measure|out|pop|push|read|receive|resolve|select|show|sort|split|tee|test|trace|wait|where|write)-[a-z]+$|^format-(?:custom|hex|list|table|wide)$|^[a-z]+-(?:alias|archive|clipboard|content|date|\w*event|expression|guid|host|item|job|location|member|module|object|process|psdebug|sleep|strictmode|temporaryfile|timespan|type|variable)$/;
 /** "gcc-12", "marp-cli" */
@@ -68,27 +70,30 @@ export const isHarmless = (name: string) => NAMES.has(name) || NAMES.has(shorten
 
 /** They build, run or manage a project, and may do anything but a few steps that most of them know by the same names. */
 export const TOOLS =
-  'act airflow alembic ant artisan astro bazel bazelisk bower buck2 bundle cabal cap capacitor cargo carthage changeset cmake composer conan configure console cpack ctest ' +
-  'dart dbmate dbt django-admin docusaurus dotnet drush dune dvc electron electron-builder electron-forge eleventy esbuild expo fastapi flask flit flutter gatsby gem gleam ' +
-  'gmake goose goreleaser gradle gradlew grunt gulp hatch hexo hg hugo invoke ionic jekyll jj jupyter jupyter-lab jupyter-notebook just knex lein lerna liquibase luarocks mage ' +
-  'make manage.py mdbook meson migrate mill mix mkdocs mvn mvnw nest next ng ninja nodemon nuget nuxi nuxt nx parcel pdm pelican pio pipenv platformio pod poe pre-commit ' +
-  'quarto rails rake react-native react-scripts rebar3 remix rollup rush rye sam sass sbt scons sequelize sequelize-cli snapcraft sphinx-build sqlx stack storybook svelte-kit svn ' +
-  'swift symfony tailwindcss task tauri trunk tsup turbo twine typeorm vite vitepress vsce vue-cli-service wasm-pack webpack xcodebuild yo zig zola';
+  'act airflow alembic ant artisan astro bazel bazelisk bower buck2 bundle cabal cap capacitor cargo carthage changeset cmake colima composer conan configure ' +
+  'console cpack ctest dart datasette dbmate dbt django-admin docusaurus drush dub dune dvc electron electron-builder electron-forge eleventy elm esbuild ' +
+  'expo fastapi flask flit flutter gatsby gem gleam gmake goose goreleaser gradio gradle gradlew grunt gulp hatch hexo hg hugo invoke ionic jbang jekyll jj ' +
+  'jupyter just kind knex lein lerna liquibase luarocks mage make manage.py mdbook meson migrate mill minikube mix mkdocs mvn mvnw nest next ng ninja nodemon ' +
+  'npm-run-all nuget nuxi nuxt nx ollama opam parcel pdm pelican pio pipenv platformio pod poe pre-commit quarto rails rake react-native react-scripts rebar3 ' +
+  'remix rollup run-p run-s rush rye sam sass sbt scons scrapy sequelize sequelize-cli snapcraft spago sqlx stack storybook supabase svelte-kit svn swift ' +
+  'symfony tailwindcss task tauri trunk tsup tuist turbo twine typeorm vagrant vite vitepress vsce vue-cli-service wasm-pack webpack xcodebuild yo zig zola';
 
 /** Steps that only look, as most tools call them. */
 const LOOKS =
-  /^(?:dev|init)$|^\/?(?:[\w-]+:)?(?:cat|check|current|describe|diff|doctor|enum|explain|filter|format|fmt|get|graph|head|help|history|info|inspect|kustomize|lint|list|logs?|ls|offline|outputs?|ping|plan|preview|ps|pull|query|render|scan|search|show|stat|status|synth|tail|template|top|validate|verify|versions?|view|whoami)(?:-[\w-]+)?$/i;
+  /^(?:dev|emulators:\w+|init|listen)$|^\/?(?:[\w-]+:)?(?:cat|check|current|describe|diff|doctor|enum|explain|filter|format|fmt|get|graph|head|help|history|info|inspect|kustomize|lint|list|logs?|ls|offline|outputs?|ping|plan|preview|ps|pull|query|render|scan|search|show|stat|status|synth|tail|template|top|validate|verify|versions?|view|whoami)(?:-[\w-]+)?$/i;
 /** After these, such a word is only a name. */
 const ACTS =
-  /(?:^|[-:])(?:add|apply|call|copy|create|delete|deploy|destroy|edit|kill|publish|purge|push|put|remove|rm|send|set|start|stop|terminate|up|update|upload)$/i;
+  /(?:^|[-:])(?:add|apply|call|copy|create|delete|deploy|destroy|edit|exec|kill|publish|purge|push|put|remove|rm|send|set|start|stop|terminate|up|update|upload)$/i;
 const SECRETS = /secret|token|credential|passw|decrypt|reveal/i;
 /** "cp s3://b a" brings something here. */
 const FETCHES = /(?:^| )(?:copy|copyto|cp|s3 sync)(?: -\S+)* [\w-]{2,}:\S* (?!-|[\w-]{2,}:)\S+(?= -|$)/;
 
 /** Whether any program, even one that nobody knows, takes nothing away and hands nothing out when it is told this. */
 export function onlyLooks(args: readonly string[]): boolean {
-  // What follows an option may be its value.
-  const steps = args.filter((word, index) => !word.startsWith('-') && !/^--?[\w-]+$/.test(args[index - 1] ?? '')).slice(0, 3);
+  // What follows most options may be their value.
+  const steps = args
+    .filter((word, index) => !word.startsWith('-') && !/^--?(?!-|(?:debug|json|quiet|user|verbose|[qvy])$)[\w-]+$/.test(args[index - 1] ?? ''))
+    .slice(0, 3);
   const at = steps.findIndex((word) => LOOKS.test(word));
   const text = args.join(' ');
   return (

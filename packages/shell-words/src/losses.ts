@@ -5,7 +5,7 @@
 import { TOKEN, UNKNOWN } from './expand';
 import { isHarmless, onlyLooks, TOOLS } from './harmless';
 import { programName, readCommand } from './read';
-import { isHere, isUnknown, type Judge, plain, SENDERS } from './sends';
+import { isHere, isUnknown, type Judge, plain, runsScript, SENDERS } from './sends';
 import { nameOf } from './windows';
 
 /** Several names may share one. */
@@ -105,6 +105,7 @@ const setsUp = told(/^ (?:-\S+ )*(?:access|c|config|deprecate|dist-tag|owner|set
 const isFromAddress = told(
   /^ (?:-\S+ |add |exec |run )*(?:(?:add|i|install) (?:.* )?(?<! -[cfi] | --\S*(?:links|registry|source|url) ))?(?:gist|git\+\w+|github|https?):/,
 );
+const manager = (args: readonly string[]) => tool(args) || setsUp(args) || isFromAddress(args);
 
 /** They run what they read. */
 export const INTERPRETERS = /^(?:\.|source|(?:ba|c|da|fi|k|tc|z)?sh|bun|deno|java|lua|node|perl|php|powershell|pwsh|py|python[\d.]*|ruby|tclsh|tsx)$/;
@@ -134,6 +135,7 @@ const PROGRAMS = judges({
   'killall pkill': any('uU', 'euid uid user'),
   // As the administrator, everything on the computer.
   'doas sudo': (args, _, isCertain) => isCertain && !INSTALLS.test(args.join(' ')),
+  crontab: (args, _, isCertain) => isCertain && !args.includes('-l'),
   'set-executionpolicy': (args) => !told(/ process /i)(args),
   git,
   'bfg git-filter-repo': (args) => args.length > 0,
@@ -152,13 +154,14 @@ const PROGRAMS = judges({
   flyway: first(/^(?:clean|undo)$/),
   'drizzle-kit prisma': takesBack,
   [TOOLS]: tool,
-  'bun bunx conda deno npm npx pip pip3 pipx pnpm poetry uv uvx yarn': (args) => tool(args) || setsUp(args) || isFromAddress(args),
+  // It publishes into a folder.
+  dotnet: (args) => tool(args.filter((word) => word !== 'publish')),
+  'bunx conda npm npx pip pip3 pipx pnpm poetry uv uvx yarn': manager,
+  'bun deno': (args, input) => manager(args) || runsScript(args, input),
   go: told(/^ env .*-[uw] /),
   gpg: told(/ --(?:delete-secret|export-secret|send-k)/),
   // To look into them is to take out the person's passwords.
   'bw keyring lpass op pass security': (_args, _input, isCertain) => isCertain,
-  // They run what they are told.
-  'alias awk concurrently env eval expect fd find gawk gdb mawk perf script tmux trap': () => false,
 });
 
 /** What may stand before the program's name, with its options: "sudo -u a", "bundle exec", "ssh host". */
@@ -169,6 +172,8 @@ const RUNNERS =
 export const programIn = (words: readonly string[]): number =>
   RUNNERS.exec(words.map((word) => `${programName(word).replace(/\s/g, '_') || '_'} `).join(''))![0].split(' ').length - 1;
 
+/** They say or look for what they are given. All others may run the program that stands among their words, or within one. */
+const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! (?:bisect|rebase|submodule))|jq|man|printf|rg|sed|tee|type|which|write-\w+) /;
 /** They run the texts that they are given; what others get is a title, a question or another language, where "pass" is no program. */
 const runsTexts = told(
   / (?:\S*\/)?(?:\w*sh|cmd|concurrently|env|eval|git|hyperfine|parallel|powershell|su|tmux|watch)(?:\.exe)? |^ (?:npm|npx|script) .*-\w*c /,
@@ -199,7 +204,8 @@ function commandsIn(text: string, isRun: boolean) {
 /** An address elsewhere that is completed by what only the running shell knows: the start of a file, a line of it. */
 const tells = (word: string) => /^https?:\/\/./i.test(word) && isUnknown(word) && !isHere(word);
 /** Programs that were installed; all others that are named by a path, and scripts, are the project's own. */
-const INSTALLED = /^(?!.*\.(?:[cm]?[jt]sx?|py|rb|sh)$)(?:[^\\/]+$|@|\/(?:.*\/)?s?bin\/|(?:.*\/)?(?:node_modules\/\.|vendor\/|\.?venv\/)bin\/)/;
+const INSTALLED =
+  /^(?!.*\.(?:[cm]?[jt]sx?|py|rb|sh)$)(?:[a-z][\w.+@-]*$|@|[a-z]:.*\.exe$|\/(?:.*\/)?s?bin\/|(?:.*[\\/])?(?:node_modules[\\/]\.|vendor[\\/]|\.?venv[\\/])bin[\\/])/i;
 
 /** `input` is text that the command reads; `isRun`: the words are a command; `isSure`: also where no rule knows the program. */
 export function losesForGood(words: readonly string[], input: readonly string[] = [], isRun = true, isSure = isRun): boolean {
@@ -216,23 +222,20 @@ export function losesForGood(words: readonly string[], input: readonly string[] 
     );
   };
   if (words.slice(0, at + 1).some(asks)) return true;
-  const isKnown = PROGRAMS.has(name) || INTERPRETERS.test(name);
-  if (!isKnown && INSTALLED.test(program) && /^@?[a-z][\w.+-]*$/.test(name)) {
-    if (isHarmless(name)) return false;
-    if (isSure && !onlyLooks(rest)) return true;
-  }
+  const isStrange = INSTALLED.test(program) && !PROGRAMS.has(name) && !INTERPRETERS.test(name) && !isHarmless(name);
+  if (isSure && isStrange && !onlyLooks(rest)) return true;
   // "./deploy.sh", "python3 scripts/reset_db.py"
   const script = INTERPRETERS.test(name) ? rest.find((word) => !word.startsWith('-')) : program;
   if (isRun && /^[\w./\\-]*[./\\][\w./\\-]*$/.test(script ?? '') && tool([nameOf(script!).replace(/\.\w+$/, '')])) return true;
-  // They say what they are given.
-  if (/^(?:gh|git(?! (?:bisect|rebase|submodule))) /.test(`${name} ${rest[0]} `)) return false;
   const texts = [...words.slice(1), ...input];
+  const calls = () => texts.flatMap(callsIn).some((call) => losesForGood(['sh', '-c', call.text], [], true, call.isSure));
+  if (TALKERS.test(`${name} ${rest[0]} `)) return name === 'awk' && calls();
   const areRun = isRun && runsTexts(words);
   return (
     words.some((word, index) => index > at && asks(word, index)) ||
     texts.some(
       (text) => /\s/.test(text) && (dropsData(text) || commandsIn(text, areRun).some((each) => losesForGood(each.words, [], areRun, each.isSure && isSure))),
     ) ||
-    texts.flatMap(callsIn).some((call) => losesForGood(['sh', '-c', call.text], [], true, call.isSure))
+    calls()
   );
 }

@@ -73,8 +73,8 @@ const webRequest: Judge = (args) =>
 const http: Judge = (args, input, isCertain) => {
   const words = plain(args).filter((word) => !/^(?:GET|HEAD|OPTIONS)$/.test(word));
   const address = words.find((word) => !/^[A-Z]+$/.test(word)) ?? '';
-  const staysHere = (isHere(address) || /^:(?:\d|\/)/.test(address)) && !args.some((word) => /^--(?:proxy|session|cert)/.test(word));
-  return isCertain && (words.length > 1 || input.some(isUnknown)) && !staysHere;
+  const isPlain = args.every((word) => !word.startsWith('-') || /^-[jfvbh]+$|^--(?:json|form|verbose|body|headers|ignore-stdin|check-status)$/.test(word));
+  return isCertain && (words.length > 1 || input.some(isUnknown)) && !(isPlain && (isHere(address) || /^:(?:\d|\/)/.test(address)));
 };
 
 /** "host:path", and no drive of this computer. */
@@ -110,13 +110,15 @@ const WIRES =
  * a program in one puts code of another into a file.
  */
 const code =
-  (posts: RegExp): Judge =>
-  (args, input) =>
+  (posts: RegExp) =>
+  (args: readonly string[], input: readonly string[]): boolean =>
     [...args, ...input].some(
       (text) =>
         (posts.test(text) && (text.match(/\bhttps?:\/\/[^\s'"`]+/gi) ?? []).some((address) => !isHere(address))) ||
         (WIRES.test(text) && !/\blocalhost\b|\b127\.0\.0\.1\b/.test(text)),
     );
+
+export const runsScript = code(/\bmethod['"]?\s*:\s*['"`](?:patch|post|put)\b|\baxios\.(?:patch|post|put)\(|(?<![.\w])eval\b|\bimport\s*\(?['"]https?:/i);
 
 export const SENDERS: Record<string, Judge> = {
   curl,
@@ -136,6 +138,6 @@ export const SENDERS: Record<string, Judge> = {
   'python python3': code(
     /\b(?:client|session|[rs])\.(?:patch|post|put)\(|\brequest\(\s*['"](?:patch|post|put)\b|\burlopen\(.*\bdata\s*=|(?<![.\w])(?:exec|eval)\(/is,
   ),
-  'bun deno node': code(/\bmethod['"]?\s*:\s*['"`](?:patch|post|put)\b|\baxios\.(?:patch|post|put)\(|(?<![.\w])eval\b|\bimport\s*\(?['"]https?:/i),
+  node: runsScript,
   'perl php ruby': code(/\bHTTP(?:\.|::)(?:patch|post|put)\b|->(?:patch|post|put)\(|\bCURLOPT_POST|(?<![.\w])eval\b/i),
 };
