@@ -14,42 +14,45 @@ const LOCAL = {
     lsusb man md mdfind mdls mkdir mkfifo mktemp mmv more mount move mtr mv neofetch nproc nslookup nvidia-smi nvtop patch pbcopy perf pidof ping plutil pmap
     ps pstree pv py-spy rdfind readlink realpath ren rename sar sensors seq setfacl shred split ss stty sw_vers sync sysctl system_profiler tasklist tee top
     touch tput tracepath traceroute tree truncate tty uname unlink uptime users vdir ver view w whatis whereis which who whoami whois xattr xcopy yes`,
-  text: `ack ag aspell awk base32 base64 bat bc calcurse cat choose cloc cmp column comm cowsay csplit cut dasel datamash dc delta difft ed emacs envsubst
-    expand figlet fold fx fzf gawk gron head hexyl hledger hunspell iconv jless jo join jq khal ledger look mawk miller mlr msgmerge nano nl nvim od paste
-    perltidy pr pup pwgen pybabel q qsv recode remind rev rg sd sed shuf sort sqlite-utils strings tac tail timew tldr tokei tr tsort unexpand uniq uuidgen
-    vale vd vi vidir vim visidata wc xan xidel xq xsltproc xsv xxd yj yq`,
+  text: `ack ag aspell awk base32 base64 bat bc beancount calcurse cat choose clickhouse-local cloc cmp column comm cowsay csplit cut dasel datamash dc
+    delta difft ed emacs envsubst expand fava figlet fold fx fzf gawk gitk gron head hexyl hledger hunspell iconv jless jo join jq khal lazygit ledger
+    litecli look mawk mdb-export miller mlr msgmerge mycli nano nl nvim od parquet-tools paste perltidy pgcli pr pup pwgen pybabel q qsv recode remind rev rg
+    sd sed shuf sort sqlite-utils strings tac tail tig timew tldr tokei tr tsort unexpand uniq usql uuidgen vale vd vi vidir vim visidata wc xan xidel xq
+    xsltproc xsv xxd yj yq`,
   archives: `7z 7za 7zr ar asar brotli bunzip2 bzip2 cabextract compress gunzip gzip innoextract lsar lz4 lzip lzma par2 pigz rar tar unar uncompress unrar
     unxz unzstd xz zip zstd`,
-  'compilers and languages': `agda arduino as asciinema autoconf automake autoreconf avrdude bindgen bison c++ c89 c99 cc clang clang++ clang-tidy clj
-    clojure cobc coqc cpp crystal csc ctags cython dmd elixir elixirc emcc erl erlc escript esptool esptool.py fbc flex fpc g++ gcc gcov gfortran ghc ghci
-    ghdl gofumpt goimports gprolog groovy gtkwave guile iex iverilog janet jar jarsigner javac javadoc javap jdeps jlink jpackage jshell julia keytool kicad
-    kotlin kotlinc lake ld ldc2 lean llc lrelease luac luajit lupdate m4 mcs moc mockgen mono mpy-cross msbuild nasm nextpnr-ice40 ngspice nim nm nroff
-    nuitka objcopy ocaml ocamlc ocamlfind ocamlopt odin openocd perldoc picotool pkgconf protoc purs pygmentize pyinstaller qmake racket raku ranlib rcc
-    readelf revive runghc runhaskell rustc sbcl scala scalac size solc st-flash stringer strip swiftc swipl tcc templ troff ts-node tsc uic upx v valac
-    verilator vvp windres xcodegen yacc yasm yosys`,
+  'compilers and languages': `agda antlr4 arduino as asciinema autoconf automake autoreconf avrdude bindgen bison c++ c89 c99 cc clang clang++ clang-tidy
+    clj clojure cobc coqc cpp crystal csc ctags cython dmd elixir elixirc emcc erl erlc escript esphome esptool esptool.py fbc flatc flex fpc g++ gcc gcov
+    gfortran ghc ghci ghdl gofumpt goimports gperf gprolog groovy gtkwave guile iex iverilog janet jar jarsigner javac javadoc javap jdeps jlink jpackage
+    jshell julia keytool kicad kotlin kotlinc lake ld ldc2 lean lemon llc lrelease luac luajit lupdate m4 mcs moc mockgen mono mpy-cross msbuild nasm
+    nextpnr-ice40 ngspice nim nm nroff nuitka objcopy ocaml ocamlc ocamlfind ocamlopt odin openocd perldoc picotool pkgconf protoc purs pygmentize
+    pyinstaller qemu-system-x86_64 qmake racket raku ranlib rcc readelf revive runghc runhaskell rustc sbcl scala scalac sigrok size solc st-flash stringer
+    strip swiftc swipl tcc templ thrift tinygo troff ts-node tsc uic upx v valac verilator vvp windres wine xcodegen yacc yasm yosys`,
   'tests and formatters': `ab api-extractor attw autocannon autoflake autopep8 ava backstop bandit behave biome black brakeman buf bumpver c8 ccache
-    checkstyle cookiecutter copier coverage cpx credo cspell cucumber cypress degit del-cli deptrac detekt dialyzer dlv dprint eslint_d flake8 genhtml
-    gitleaks graphql-codegen hey husky hygen interrogate isort jasmine jest jscodeshift jscpd jsdoc k6 karma kernprof knip lcov lighthouse lint-staged locust
-    madge mdl microbundle mocha msgcat msginit mypy ncc ncu newman nose2 nox npm-check-updates nyc openapi-generator openapi-typescript pa11y patch-package
-    pest phan phpcbf phpcs phpmd phpstan pint pipdeptree pipreqs pkg playwright plop postcss prettier prove psalm puppeteer pydeps pyright pyupgrade radon
-    rector remark rimraf robot rubocop ruff shadcn sirv snakeviz sort-package-json source-map-explorer sqlc sqlfluff standard standardrb steep stryker sv swc
-    syncpack tap terser testcafe towncrier tox ts-prune tsc-alias tsd tsdown ty typedoc typos uglifyjs unbuild unimported vue vue-tsc vulture wait-on wdio
-    web-ext workbox wrk xo yapf`,
-  documents: `abiword antiword asciidoctor biber bibtex briss catdoc chktex d2 ddjvu djvutxt dot ebook-convert ebook-meta enscript fdp ghostscript gnumeric
-    gnuplot groff gs languagetool libreoffice localc lowriter luatex lynx makeindex marp mermaid mmdc mutool neato ocrmypdf pandoc paps plantuml prince qpdf
-    quicktype reveal-md slidev soffice ssconvert tectonic tesseract tidy tlmgr typst unoconv unpaper unrtf vpype w3m weasyprint wkhtmltoimage wkhtmltopdf`,
-  'pictures and models': `admesh animate assimp autotrace blender cavif cjxl composite convert cwebp darktable dcraw djxl dwebp enblend exiv2 fc-cache
-    fc-list fc-match fontforge fonttools freecad freecadcmd gimp gltf-transform gmic heif-convert iconutil icotool identify import inkscape jhead krita
-    magick meshlabserver mogrify montage openscad optipng oxipng potrace povray prusa-slicer pyftsubset qrencode rawtherapee rembg rsvg-convert scour
-    screencapture scrot sips slic3r ttx vips vtracer zbarimg zint`,
+    checkstyle conventional-changelog cookiecutter copier coverage cpx credo cspell cucumber cypress degit del-cli deptrac detekt dialyzer dive dlv dprint
+    eslint_d flake8 genhtml git-cliff gitleaks gource graphql-codegen hey husky hygen interrogate ipdb isort jasmine jest jscodeshift jscpd jsdoc k6 karma
+    kernprof knip kubeconform kubeval kustomize lcov lighthouse lint-staged locust madge mdl memray microbundle mocha msgcat msginit mypy ncc ncu newman
+    nose2 nox npm-check-updates nyc openapi-generator openapi-typescript pa11y patch-package pest phan phpcbf phpcs phpmd phpstan pint pipdeptree pipreqs pkg
+    playwright plop postcss prettier prove psalm ptw pudb puppeteer pydeps pydocstyle pyreverse pyright pyupgrade radon rector remark rimraf robot rubocop
+    ruff scalene scc shadcn sirv snakeviz sort-package-json source-map-explorer sqlc sqlfluff standard standard-version standardrb steep stryker sv swc
+    syncpack tap terser testcafe towncrier tox ts-prune tsc-alias tsd tsdown ty typedoc typos uglifyjs unbuild unimported viztracer vue vue-tsc vulture
+    wait-on wdio web-ext workbox wrk xo yapf`,
+  documents: `abiword antiword asciidoctor biber bibtex briss catdoc chktex d2 ddjvu detex djvutxt dot dvisvgm ebook-convert ebook-meta enscript evince fdp
+    ghostscript gnumeric gnuplot groff gs languagetool libreoffice localc lowriter luatex lynx makeglossaries makeindex marp mermaid mmdc mutool neato
+    ocrmypdf pandoc paps plantuml prince qpdf quicktype reveal-md slidev soffice ssconvert tectonic tesseract tidy tlmgr typst unoconv unpaper unrtf vpype
+    w3m weasyprint wkhtmltoimage wkhtmltopdf xpdf zathura`,
+  'pictures and models': `admesh animate aseprite assimp autotrace blender cavif cjxl colmap composite convert cwebp darktable dcraw djxl dwebp enblend
+    exiv2 fc-cache fc-list fc-match fontforge fonttools freecad freecadcmd gerbv gimp gltf-transform gmic heif-convert hugin_executor iconutil icotool
+    identify import inkscape jhead krita magick meshlab meshlabserver mogrify montage nona openscad optipng oxipng potrace povray prusa-slicer pyftsubset
+    qrencode rawtherapee rembg rsvg-convert scour screencapture scribus scrot sips slic3r ttx vips vtracer zbarimg zint`,
   'sound and film': `abcde afconvert alass aplay arecord aubio audacity auto-editor beet csound demucs dvdauthor espeak espeak-ng eyed3 ffplay ffprobe
     ffsubsync film flac fluidsynth gallery-dl gst-launch-1.0 handbrakecli id3v2 lame lilypond manim melt metaflac mscore musescore normalize oggdec oggenc
     opusenc piper qt-faststart rubberband say shntool sox soxi spleeter subliminal timidity videotools vspipe vt whisper whisperx x264 x265 youtube-dl yt-dlp`,
-  'science and data': `bcftools bedtools blastn blastp bowtie2 bwa cdo fastp fastqc featurecounts gap gmt gmx gp grass hisat2 hmmsearch ipython iqtree
-    iqtree2 jags jupytext kallisto kedro llama lmp luigi mafft makeblastdb maple mapshaper marimo mathematica matlab maxima minimap2 minizinc multiqc muscle
-    nbconvert nbstripout nextflow obabel octave orca osmium osmosis papermill pdal plink prefetch psi4 pspp qalc qgis_process r raxml raxml-ng root rscript
-    saga_cmd sage salmon samtools scilab seqkit seqtk snakemake spades.py sra-toolkit star stata stellarium streamlit tensorboard tippecanoe trimal
-    trimmomatic units vcftools wolframscript z3`,
+  'science and data': `bamtools bcftools beast bedtools blastn blastp bokeh bowtie2 bwa cdo cutadapt fastp fastqc featurecounts flye gap gatk gmt gmx gp
+    gpsbabel grass hisat2 hmmsearch ipython iqtree iqtree2 jags jupytext kallisto kedro kraken2 llama lmp luigi mafft makeblastdb maple mapshaper marimo
+    mathematica matlab maxima minimap2 minizinc multiqc muscle nbconvert nbstripout ncl ncview nextflow obabel octave orca osmium osmosis panel papermill
+    pdal phyml picard plink prefetch psi4 pspp qalc qgis_process r raxml raxml-ng root rscript saga_cmd sage salmon samtools scilab seqkit seqtk snakemake
+    spades.py sra-toolkit star stata stellarium streamlit tensorboard tippecanoe trimal trimmomatic trinity units vcftools voila wgrib2 wolframscript z3`,
   'servers of this computer, phones': `aapt adb air apksigner avdmanager bundletool celery createdb createuser emulator godot gunicorn http-server
     hypercorn initdb live-server love mkcert mongod mysqld nginx pg_ctl pg_dumpall pg_isready pgbench pm2 postgres puma rackup redis-server reindexdb serve
     sidekiq sqlitebrowser ssh-keygen uvicorn vacuumdb zipalign`,
@@ -98,7 +101,7 @@ export function onlyLooks(args: readonly string[]): boolean {
   const text = args.join(' ');
   return (
     (at >= 0 && !steps.slice(0, at).some((word) => ACTS.test(word)) && !SECRETS.test(text)) ||
-    /^-[hlvV]$|^version$|(?:^| )--(?:help|version)$/.test(text) ||
+    /^-[hlvV]$|^version$|(?:^| )--(?:help|syntax-check|version)$/.test(text) ||
     FETCHES.test(text)
   );
 }
