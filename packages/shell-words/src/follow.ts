@@ -45,6 +45,8 @@ export interface Step {
   source?: string;
   /** Nothing else reads what it prints. */
   isAlone: boolean;
+  /** It stands in a variable or a setting, and may be any text. */
+  isGuess?: boolean;
   /** Somewhere in the text, names of files that are only found as it runs are divided at their blanks. */
   divides?: boolean;
   /** Somewhere such names become a part of a text that a shell runs. */
@@ -71,6 +73,7 @@ interface Outcome {
 interface Frame {
   input: Values;
   isAlone: boolean;
+  isGuess?: boolean;
   depth: number;
 }
 
@@ -81,6 +84,8 @@ const MOST_STEPS = 5000;
 const OWN_VARIABLE = /^(?:BASH\w*|DIRSTACK|FUNCNAME|PS\d|SHELLOPTS|OLDPWD|MAPFILE|REPLY|COPROC|READLINE\w*|COMP_\w+)$/;
 const NUMBER = /^(?:[?$#!-]|RANDOM|SRANDOM|SECONDS|LINENO|U?ID|EUID|PPID|EPOCH\w+|SHLVL|OPTIND|COLUMNS|LINES|HOSTNAME|HOSTTYPE|MACHTYPE|OSTYPE|PIPESTATUS)$/;
 
+/** Variables and settings whose value is a command: PAGER, GIT_SSH_COMMAND, core.fsmonitor. */
+const NAMES_PROGRAM = /alias|askpass|browser|command|editor|exec|fsmonitor|pager|shell|ssh|tool/i;
 const DECLARERS = new Set('declare export local readonly typeset'.split(' '));
 /** They run the command that follows them. */
 const CARRIERS = new Set('builtin command env exec nice nohup time timeout xargs'.split(' '));
@@ -295,7 +300,8 @@ export function followCommand(text: string, world: World): Step[] | null {
     const isHandedOn = words.length > 0 || set.some(({ name }) => world.env[name] !== undefined);
     note({
       words,
-      programs,
+      // A function that the text has defined by then, whatever came before, is no program.
+      programs: sameValues(before.variables.get(`${words[0]}()`) ?? [], ['defined']) ? 0 : programs,
       isPlain: expanded.every(({ length }) => length === 1),
       folders: before.folders,
       files: [...files, ...assigned.filter(isKnown)],
@@ -303,8 +309,11 @@ export function followCommand(text: string, world: World): Step[] | null {
       input,
       ...(source !== undefined && { source }),
       isAlone: frame.isAlone,
+      ...(frame.isGuess && { isGuess: true }),
     });
-    for (const value of [...(isHandedOn ? assigned : []), ...valuesIn(words).map((word) => word.replace(/^[\w.-]+=/, ''))]) followValue(value, before, frame);
+    const isGuess = !NAMES_PROGRAM.test([...set.map(({ name }) => name), ...words].join(' '));
+    for (const value of [...(isHandedOn ? assigned : []), ...valuesIn(words).map((word) => word.replace(/^[\w.-]+=/, ''))])
+      followValue(value, before, { ...frame, isGuess });
     const state = words.length ? before : read.state();
     return carryOut(words, programs, input, { ...state, variables: new Map(state.variables).set('_', [words.at(-1) ?? '']) }, read.state(), frame);
   }
@@ -425,7 +434,7 @@ export function followCommand(text: string, world: World): Step[] | null {
         return both(
           withVariables(
             state,
-            rest.map((each) => [each, ['']] as const),
+            rest.flatMap((each) => [[each, ['']] as const, [`${each}()`, ['']] as const]),
           ),
         );
       case 'read':
@@ -545,7 +554,7 @@ export function followCommand(text: string, world: World): Step[] | null {
       }
       case 'Function':
         functions.set(node.name.value, node.body);
-        return { ok: state, failed: null, output: [] };
+        return { ok: withVariables(state, [[`${node.name.value}()`, ['defined']]]), failed: null, output: [] };
       case 'TestCommand': {
         const read = reader(state, frame);
         const look = (child: SyntaxNode): void => (child.type === 'Word' ? named(read.words(child)) : forEachChild(child, look));

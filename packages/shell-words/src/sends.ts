@@ -3,14 +3,21 @@
  * them, nor is what stays on this computer.
  */
 import { UNKNOWN } from './expand';
+import { onlyLooks } from './harmless';
 
-/** `input`: texts that the command reads. What they get from a file or another program is unknown. */
-type Sender = (args: readonly string[], input: readonly string[]) => boolean;
+/**
+ * Whether a program that is told this is asked for. `input`: texts that it reads; what they get from a file or another program is
+ * unknown. `isCertain`: its name stands where a program does, and not perhaps in a list of others.
+ */
+export type Judge = (args: readonly string[], input: readonly string[], isCertain: boolean) => boolean;
+
+/** All but options. */
+export const plain = (args: readonly string[]) => args.filter((word) => !word.startsWith('-'));
 
 /** Strict, since programs read "http://localhost@elsewhere" and the like each in their own way. */
 const HERE = /^(?:\w+:\/\/)?(?:(?:[a-z\d-]+\.)*localhost|127\.\d+\.\d+\.\d+|0\.0\.0\.0|\[::1\])(?::[\d\uE001]*)?(?:[/?#]|$)/i;
 export const isHere = (address: string) => HERE.test(address);
-const isUnknown = (text: string) => text.includes(UNKNOWN);
+export const isUnknown = (text: string) => text.includes(UNKNOWN);
 
 /** Of curl, for requests that only fetch: options alone, and those with a value. */
 const FLAGS =
@@ -21,7 +28,7 @@ const VALUES =
 const WAYS = /^(?:[xU]|connect-to|dns-.*|doh-url|interface|noproxy|proxy.*|preproxy|resolve|socks.*|unix-socket)$/;
 const SENDING = /^(?:[dFTX]|data.*|form|form-string|json|request|upload-file)$/;
 
-const curl: Sender = (args) => {
+const curl: Judge = (args) => {
   const addresses: string[] = [];
   const data: string[] = [];
   let [isSending, isGet, isLed, isOdd] = [false, false, false, false];
@@ -55,138 +62,82 @@ const curl: Sender = (args) => {
   return isOdd || ((isSending || addresses.some(isUnknown)) && (isLed || !addresses.length || !addresses.every(isHere)));
 };
 
-const places = (args: readonly string[]) => args.filter((word) => !word.startsWith('-'));
-
-const wget: Sender = (args) => args.some((word) => /^--(?:bo|conf|exe|met|po|use-a)|^-[bcdFhHkKLmnNpqrSvVx]*e/.test(word)) && !places(args).every(isHere);
+const wget: Judge = (args) => args.some((word) => /^--(?:bo|conf|exe|met|po|use-a)|^-[bcdFhHkKLmnNpqrSvVx]*e/.test(word)) && !plain(args).every(isHere);
 
 /** Of PowerShell, whose options may be cut short. */
-const webRequest: Sender = (args) =>
+const webRequest: Judge = (args) =>
   args.some((word, index) => /^-(?:bo|fo|inf)/i.test(word) || (/^-met/i.test(word) && !/^get$/i.test(args[index + 1] ?? ''))) &&
   !args.filter((word) => /^\w+:\/\//.test(word)).every(isHere);
 
-/** HTTPie and its kin: "POST address name=value file@path". */
-const http: Sender = (args, input) => {
-  const words = places(args).filter((word) => !/^(?:GET|HEAD|OPTIONS)$/.test(word));
-  const isSending = /^[A-Z]+$/.test(words[0] ?? '') || words.slice(1).some((word) => /^[^:/=]*(?::=|=(?!=)|@)/.test(word)) || input.some(isUnknown);
-  const isPlain = args.every((word) => !word.startsWith('-') || /^-[jfvbh]+$|^--(?:json|form|verbose|body|headers|ignore-stdin|check-status)$/.test(word));
+/** HTTPie and its kin: "POST address name=value file@path". The address alone only fetches. */
+const http: Judge = (args, input, isCertain) => {
+  const words = plain(args).filter((word) => !/^(?:GET|HEAD|OPTIONS)$/.test(word));
   const address = words.find((word) => !/^[A-Z]+$/.test(word)) ?? '';
-  return isSending && !(isPlain && (isHere(address) || /^:(?:\d|\/)/.test(address)));
+  const isPlain = args.every((word) => !word.startsWith('-') || /^-[jfvbh]+$|^--(?:json|form|verbose|body|headers|ignore-stdin|check-status)$/.test(word));
+  return isCertain && (words.length > 1 || input.some(isUnknown)) && !(isPlain && (isHere(address) || /^:(?:\d|\/)/.test(address)));
 };
 
+/** "host:path", and no drive of this computer. */
+const ELSEWHERE = /^(?![A-Za-z]:[\\/])[^/\\]+:/;
 /** Programs that copy between computers only fetch when all that they take lies elsewhere, and nothing goes there. */
 const copies =
-  (elsewhere: RegExp, takesNext = /(?!)/): Sender =>
+  (takesNext = /(?!)/): Judge =>
   (args) => {
-    const sides = args.filter((word, index) => !word.startsWith('-') && !takesNext.test(args[index - 1] ?? '')).map((word) => elsewhere.test(word));
+    const sides = args.filter((word, index) => !word.startsWith('-') && !takesNext.test(args[index - 1] ?? '')).map((word) => ELSEWHERE.test(word));
     const firstHere = sides.indexOf(false);
-    return args.some((word) => elsewhere.test(word)) && (firstHere < 1 || sides.lastIndexOf(true) > firstHere);
+    return sides.includes(true) && (firstHere < 1 || sides.lastIndexOf(true) > firstHere);
   };
-/** "host:path", and no drive of this computer. */
-const HOST = /^(?![A-Za-z]:[\\/])[^/\\]+:/;
+const synchronizes = copies(/^-\w*[ef]$|^--(?:exclude|include|filter|rsh|port|bwlimit)/);
 
-/** "-z" only looks whether somebody answers. */
-const wires: Sender = (args, input) =>
-  !args.some((word) => /^-\w*z/.test(word)) &&
-  !(args.includes('-l') && !input.length) &&
-  !args.every((word) => /^(?:-[vwnu\d]+|\d+)$/.test(word) || isHere(word));
-
-const ssh: Sender = (args, input) => {
-  const host = args.findIndex((word, index) => !word.startsWith('-') && !/^-\w*[BbcDEeFIiJLlmOopQRSWw]$/.test(args[index - 1] ?? ''));
-  // Text that is written out is an order to that computer, as the words behind its name are.
-  return input.some(isUnknown) || args.slice(0, host < 0 ? undefined : host).some((word) => /^-\w*R|RemoteForward/i.test(word));
-};
-
-/** With the person's account, where others can read it. */
-const gh: Sender = (args) => {
-  const [group = '', step = ''] = places(args);
+/** With the person's account, where others can read it: only the project's own requests pass. */
+const gh: Judge = (args) => {
+  const [group = '', step = ''] = plain(args);
   if (group === 'api') {
-    const at = args.findIndex((word) => /^(?:-X|--method)/.test(word));
-    const method = at < 0 ? '' : args[at]!.replace(/^(?:-X|--method)=?/, '') || args[at + 1]!;
+    const method = /(?:-X|--method)[ =]?(\w+)/.exec(args.join(' '))?.[1];
     const isQuery = step === 'graphql' && !args.some((word) => /\bmutation\b|=@/.test(word));
     return method ? !/^GET$/i.test(method) : !isQuery && args.some((word) => /^(?:-[fF]|--(?:field|raw-field|input))/.test(word));
   }
-  if (/^(?:gist|release|repo|secret|snippet|variable)$/.test(group)) return /^(?:archive|create|edit|new|rename|set|upload)$/.test(step);
-  return /^(?:comment|create|edit|new|review)$/.test(step) && args.some((word) => /^(?:-R|--repo)/.test(word));
+  if (/^(?:mr|pr)$/.test(group)) return /^(?:comment|create|edit|new|review)$/.test(step) && args.some((word) => /^(?:-R|--repo)/.test(word));
+  // "-t" shows the key.
+  return (!onlyLooks(args) || (group === 'auth' && args.includes('-t'))) && !/^(?:checkout|clone|download|rerun|watch)$/.test(step);
 };
 
+/** What they say to speak to others, though the text names no address of the web. */
+const WIRES =
+  /\b(?:requests|httpx)\.(?:patch|post|put)\(|\b(?:chat_postMessage|create_tweet|sendMail|sendmail|send_message|storbinary|upload_file(?:obj)?|put_object|fsockopen|fput)\(|\bmail\(['"]|\b(?:create_connection|createConnection|net\.connect|TCPSocket\.new|WebSocket)\(.{0,2000}(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
 /**
  * What small programs say to send something; one that lies in a file could say anything. Each language has its own words: often
  * a program in one puts code of another into a file.
  */
 const code =
-  (posts: RegExp): Sender =>
-  (args, input) =>
-    [...args, ...input].some((text) => posts.test(text) && [...text.matchAll(/\bhttps?:\/\/[^\s'"`]+/gi)].some(([address]) => !isHere(address)));
+  (posts: RegExp) =>
+  (args: readonly string[], input: readonly string[]): boolean =>
+    [...args, ...input].some(
+      (text) =>
+        (posts.test(text) && (text.match(/\bhttps?:\/\/[^\s'"`]+/gi) ?? []).some((address) => !isHere(address))) ||
+        (WIRES.test(text) && !/\blocalhost\b|\b127\.0\.0\.1\b/.test(text)),
+    );
 
-/** What they say to speak to others, though the text names no address of the web. */
-const WIRES =
-  /\b(?:requests|httpx)\.(?:patch|post|put)\(|\b(?:chat_postMessage|create_tweet|sendMail|sendmail|send_message|storbinary|upload_file(?:obj)?|put_object|fsockopen|fput)\(|\bmail\(['"]|\b(?:create_connection|createConnection|net\.connect|TCPSocket\.new|WebSocket)\(.{0,2000}(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
-const program =
-  (posts: RegExp): Sender =>
-  (args, input) =>
-    code(posts)(args, input) || [...args, ...input].some((text) => WIRES.test(text) && !/\blocalhost\b|\b127\.0\.0\.1\b/.test(text));
+export const runsScript = code(/\bmethod['"]?\s*:\s*['"`](?:patch|post|put)\b|\baxios\.(?:patch|post|put)\(|(?<![.\w])eval\b|\bimport\s*\(?['"]https?:/i);
 
-const always: Sender = () => true;
-/** "s3 cp a s3://b" */
-const stores =
-  (elsewhere: RegExp): Sender =>
-  (args, input) => {
-    const step = args.findIndex((word) => /^(?:copy|copyto|cp|move|moveto|mv|put|rsync|sync)$/.test(word));
-    return step >= 0 && copies(elsewhere)(args.slice(step + 1), input);
-  };
-const clouds = stores(/^(?:s3|gs):\/\//);
-const containers: Sender = (args) => /^(?:(?:compose|image|manifest) )?push /.test(`${places(args).join(' ')} `) || args.includes('--push');
-
-/** Names of few letters are words, too: those count only where a program stands for certain. */
-const CERTAIN = new Map(
-  Object.entries({
-    'http https xh xhs': http,
-    'nc ncat netcat': wires,
-    telnet: (args, input) => input.some(isUnknown) && !args.every((word) => /^\d+$/.test(word) || isHere(word)),
-    socat: always,
-    'autossh ssh': ssh,
-    openssl: ([command], input) => command === 's_client' && input.some(isUnknown),
-    'ftp lftp sftp smbclient tftp': always,
-    'mail mailx msmtp mutt neomutt s-nail send-mailmessage sendmail swaks twilio': always,
-    // On paper.
-    'lp lpr out-printer': always,
-    // They open this computer, or a copy of the folder, to everybody.
-    'bore cloudflared croc gh-pages localtunnel lt ngrok np release-it semantic-release surge wormhole': always,
-    tailscale: ([step]) => /^(?:file|funnel)$/.test(step ?? ''),
-    stripe: (args) => args.includes('--live'),
-    // Or they run what they fetch.
-    'python python3': program(
-      /\b(?:client|session|[rs])\.(?:patch|post|put)\(|\brequest\(\s*['"](?:patch|post|put)\b|\burlopen\(.*\bdata\s*=|(?<![.\w])(?:exec|eval)\(/is,
-    ),
-    'bun deno node': program(/\bmethod['"]?\s*:\s*['"`](?:patch|post|put)\b|\baxios\.(?:patch|post|put)\(|(?<![.\w])eval\b|\bimport\s*\(?['"]https?:/i),
-    'perl php ruby': program(/\bHTTP(?:\.|::)(?:patch|post|put)\b|->(?:patch|post|put)\(|\bCURLOPT_POST|(?<![.\w])eval\b/i),
-  } satisfies Record<string, Sender>).flatMap(([names, sender]) => names.split(' ').map((name) => [name, sender] as const)),
-);
-const ANYWHERE = new Map<string, Sender>([
-  ['curl', curl],
-  ...['invoke-restmethod', 'invoke-webrequest', 'irm', 'iwr'].map((name) => [name, webRequest] as const),
-  ['wget', wget],
-  ['scp', copies(HOST, /^-\w*[cDFiJloPSX]$/)],
-  ['rsync', copies(HOST, /^-\w*[ef]$|^--(?:exclude|include|filter|rsh|port|bwlimit)/)],
-  ['rclone', stores(HOST)],
-  ['aws', (args, input) => clouds(args, input) || args.some((word) => /^(?:presign|publish|put-object|send-[\w-]+)$/.test(word))],
-  ['gcloud', clouds],
-  ['gsutil', clouds],
-  ['s3cmd', clouds],
-  ['gh', gh],
-  ['glab', gh],
-  ['hub', gh],
+export const SENDERS: Record<string, Judge> = {
+  curl,
+  wget,
+  'invoke-restmethod invoke-webrequest irm iwr': webRequest,
+  'http https xh xhs': http,
+  // "-z" only looks whether somebody answers.
+  'nc ncat netcat': (args, _, isCertain) =>
+    isCertain && !args.some((word) => /^-\w*z/.test(word)) && !args.every((word) => /^(?:-[vwnu\d]+|\d+)$/.test(word) || isHere(word)),
+  scp: copies(/^-\w*[cDFiJloPSX]$/),
+  rsync: (args) => synchronizes(args, [], true) || args.some((word) => /^--(?:del|remove-s)/.test(word)),
+  'gh glab hub': gh,
+  openssl: ([command], input) => command === 's_client' && input.some(isUnknown),
   // A stream goes to the address that stands last.
-  ['ffmpeg', (args) => /^\w+:\/\//.test(args.at(-1) ?? '') && !isHere(args.at(-1)!)],
-  ['docker', containers],
-  ['docker-compose', containers],
-  ['podman', containers],
-  ['azcopy', stores(/^https?:/)],
-  ['az', (args) => args.some((word) => /^upload/.test(word))],
-]);
-
-/** An address elsewhere that is completed by what only the running shell knows: the start of a file, a line of it. */
-const tells = (word: string) => /^https?:\/\/./i.test(word) && isUnknown(word) && !isHere(word);
-
-export const sendsAway = (name: string, args: readonly string[], input: readonly string[], isCertain: boolean): boolean =>
-  (isCertain && args.some(tells)) || ((isCertain ? CERTAIN.get(name) : undefined) ?? ANYWHERE.get(name))?.(args, input) === true;
+  ffmpeg: (args) => /^\w+:\/\//.test(args.at(-1) ?? '') && !isHere(args.at(-1)!),
+  // Or they run what they fetch.
+  'python python3': code(
+    /\b(?:client|session|[rs])\.(?:patch|post|put)\(|\brequest\(\s*['"](?:patch|post|put)\b|\burlopen\(.*\bdata\s*=|(?<![.\w])(?:exec|eval)\(/is,
+  ),
+  node: runsScript,
+  'perl php ruby': code(/\bHTTP(?:\.|::)(?:patch|post|put)\b|->(?:patch|post|put)\(|\bCURLOPT_POST|(?<![.\w])eval\b/i),
+};

@@ -151,6 +151,16 @@ onPosix('names whatever changes what git keeps', async () => {
   expect([...changing, ...others].filter((_, index) => named[index])).toEqual(changing);
 });
 
+onPosix.each([
+  ['surge() { ls "$@"; }; surge .', 0],
+  ['f() { surge "$@"; }; f .', 1],
+  ['false && surge() { ls; }; surge .', 1],
+  ['surge() { ls; }; unset -f surge; surge .', 1],
+])('takes a function for what stands in it, where there is one: %j', async (text, expected) => {
+  const { steps } = await outsideFolders(text, { directory: '/', env: {}, open: [] });
+  expect(lossesIn(steps ?? [], '/')).toHaveLength(expected);
+});
+
 onPosix('names a command that gets options from the names of files', async () => {
   const { directory, put, remove } = createTrial();
   onTestFinished(remove);

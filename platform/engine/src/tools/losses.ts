@@ -102,7 +102,7 @@ export function lossesIn(steps: readonly Step[], directory: string): string[] {
       const isChanged = (folder: string) => changesGit(words, folder) || files.some((name) => !name.endsWith('.git') && isGitsOwn(name, folder));
       // "bash < run.sh" runs what "bash run.sh" does.
       const given = source !== undefined && INTERPRETERS.test(words[0]!) ? [source] : input;
-      const loses = losesForGood(words, given) || folders.some(isChanged) || hasHiddenOptions(words, folders);
+      const loses = losesForGood(words, given, true, !step.isGuess) || folders.some(isChanged) || hasHiddenOptions(words, folders);
       return [...(loses ? [words.join(' ')] : []), ...removedBy(words, folders, directory)];
     });
     return runsLoss(step, steps.slice(0, at)) ? [...named, all.join(' ')] : named;
