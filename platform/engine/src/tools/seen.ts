@@ -1,22 +1,18 @@
-import { stat } from 'node:fs/promises';
+import { statSync } from 'node:fs';
+import { versionOf } from '@agent-vantle/system/files';
 
-/** Which version of each file a chat knows: what came since is lost when the whole file is written anew from memory. */
+/** Which version of each file a chat knows: whatever else is in it is lost when the whole file is written anew from memory. */
 export function createSeen() {
   const chats = new Map<string, Map<string, string>>();
-  const versionOf = (path: string) =>
-    stat(path).then(
-      ({ size, mtimeMs }) => `${size} ${mtimeMs}`,
-      () => 'gone',
-    );
   return {
-    async note(chat: string, path: string): Promise<void> {
+    note(chat: string, path: string, version = versionOf(path)): void {
       const files = chats.get(chat) ?? new Map<string, string>();
-      chats.set(chat, files.set(path, await versionOf(path)));
+      chats.set(chat, files.set(path, version));
     },
-    /** Files that the chat never looked at count as unchanged. */
-    async isOutdated(chat: string, path: string): Promise<boolean> {
+    /** A file that it never looked at may be as it was when the chat began. */
+    isCurrent(chat: string, path: string, began: number): boolean {
       const known = chats.get(chat)?.get(path);
-      return known !== undefined && known !== (await versionOf(path));
+      return known ? known === versionOf(path) : Math.floor(statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0) <= began;
     },
     forget: (chat: string) => void chats.delete(chat),
   };
