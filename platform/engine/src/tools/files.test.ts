@@ -223,14 +223,16 @@ describe('write and edit', () => {
     expect(await write()).toContain('Replaced a.txt');
   });
 
-  it('started anew, it replaces only files that are older than the chat', async () => {
-    const file = trial.put('a.txt', 'the person wrote this');
-    const write = () => use('write', { filePath: 'a.txt', content: 'new' });
-    const saved = (seconds: number) => utimesSync(file, new Date(), new Date(trial.context.began + seconds * 1000));
-    saved(1);
-    await expect(write()).rejects.toThrow('not seen it as it is now');
-    saved(-1);
-    expect(await write()).toContain('Replaced a.txt');
+  it('replaces unread only what is older than the chat, or made by its own commands', async () => {
+    const write = (filePath: string) => use('write', { filePath, content: 'new' });
+    const [before, since] = [-1, 3600].map((second) => new Date(trial.context.began + second * 1000));
+    utimesSync(trial.put('old.txt', 'old'), before!, before!);
+    expect(await write('old.txt')).toContain('Replaced');
+    await use('shell', { command: 'echo own > own.txt' });
+    expect(await write('own.txt')).toContain('Replaced');
+    // As after a start of the application: what the chat knew is forgotten.
+    utimesSync(trial.put('theirs.txt', 'the person wrote this'), since!, since!);
+    await expect(write('theirs.txt')).rejects.toThrow('not seen it as it is now');
   });
 
   it.each<[when: string, lay: (save: () => void) => unknown, reason: string]>([

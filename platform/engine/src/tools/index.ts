@@ -41,7 +41,7 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
     async for({ helpers, allows }) {
       const skills = (await knownSkills()).filter((skill) => allows?.('skill', skill.id) ?? true);
       return [
-        shellTool({ commands, env: env.childEnv, openFolders, fetched }),
+        shellTool({ commands, env: env.childEnv, openFolders, fetched, seen }),
         readTool(openFolders, seen),
         ...changing,
         ...searchTools(await search, openFolders),
