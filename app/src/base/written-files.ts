@@ -3,10 +3,13 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { WRITTEN_FILES } from '@agent-vantle/contract/agent-tools';
 import { versionOf } from '@agent-vantle/system/files';
 
+/** Versions of files by their paths. */
+export type Versions = Map<string, string>;
+
 interface Call {
   written: Set<string>;
-  /** The versions of files that the call works from: those that it found first, and then its own. */
-  known: Map<string, string>;
+  /** What the call works from: the versions that it found first, and then its own. */
+  known: Versions;
 }
 
 const calls = new AsyncLocalStorage<Call>();
@@ -28,10 +31,10 @@ export function noteWritten(...paths: string[]): void {
   }
 }
 
-/** Does a call's work; `written` is complete once it has ended, also when it fails. */
-export function watchWriting<T>(work: () => Promise<T>): { done: Promise<T>; written: ReadonlySet<string> } {
-  const call: Call = { written: new Set(), known: new Map() };
-  return { done: calls.run(call, work), written: call.written };
+/** Does a call's work; what it has written is complete once it has ended, also when it fails. `known` is there before it looks at any file. */
+export function watchWriting<T>(work: () => Promise<T>, known: Versions = new Map()): Call & { done: Promise<T> } {
+  const call: Call = { written: new Set(), known };
+  return { done: calls.run(call, work), ...call };
 }
 
 /** What the engine reads in the result of a call. */

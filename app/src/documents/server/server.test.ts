@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
@@ -171,6 +171,24 @@ test('what the person saves while a tool works is never written over', async () 
     ]);
     put(file, before);
   }
+});
+
+test('a chat makes a file anew only over what it has seen', async () => {
+  const { callTool, stop } = createToolThread(new URL('../../../build/servers/documents.mjs', import.meta.url));
+  const said = async (tool: string, chat = 'ses_a') => (await callTool(tool, { path: 'again.docx', markdown: 'one' }, chat)).text;
+  await said('document_create');
+  expect(await said('document_create')).toContain('Saved');
+  const theirs = Buffer.from('the person wrote this');
+  put('again.docx', theirs);
+  expect(await said('document_create')).toContain('was changed by someone else meanwhile');
+  expect(readFileSync(at('again.docx'))).toEqual(theirs);
+  await said('document_read', 'ses_b');
+  expect(await said('document_create')).toContain('was changed by someone else meanwhile');
+  await said('document_read');
+  expect(await said('document_create')).toContain('Saved');
+  rmSync(at('again.docx'));
+  expect(await said('document_create')).toContain('Saved');
+  await stop();
 });
 
 test.each(['.xls', '.xlsx'])('a crafted workbook read as %s leaves the tools as they were', async (extension) => {
