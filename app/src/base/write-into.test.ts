@@ -129,6 +129,14 @@ describe.each<[what: string, save: () => void]>([
   });
 });
 
+it.each(['.~lock.report.docx#', '~$report.docx', '~$port.docx'])('a document that an office program has open, as %s tells, stays as it is', (mark) => {
+  writeFileSync(at('report.docx'), 'old');
+  writeFileSync(at(mark), '');
+  expect(() => writeInto(project, at('report.docx'), 'new')).toThrow('report.docx is open in an office program.');
+  expect(readFileSync(at('report.docx'), 'utf8')).toBe('old');
+  writeInto(project, at('other.docx'), 'new');
+});
+
 it('of writers that want a name for themselves, one gets it', async () => {
   writeFileSync(at('source'), 'x');
   const writes = Array.from({ length: 5 }, () => fillInto(project, at('copy'), (draft) => copyFile(at('source'), draft), { fresh: true }));

@@ -20,7 +20,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, extname, join, resolve } from 'node:path';
-import { putInPlaceSync, versionOf } from '@agent-vantle/system/files';
+import { isOpenInOffice, putInPlaceSync, versionOf } from '@agent-vantle/system/files';
 import { isClosed, isShared } from '@agent-vantle/system/own-folder';
 import { insideFolder } from './inside';
 import { knownVersion, noteWritten } from './written-files';
@@ -145,6 +145,9 @@ function open(given: string | string[], path: string, { fresh = false }: WriteOp
     if (fresh) throw Object.assign(new WriteRefused(`${basename(place)} exists already.`), { code: 'EEXIST' });
     if (there.isDirectory()) throw new WriteRefused(`${basename(place)} is a folder, not a file.`);
     if (!there.isFile()) throw new WriteRefused(`${basename(place)} is not an ordinary file.`);
+    // Whoever works on it there could no longer save.
+    if (isOpenInOffice(target))
+      throw new WriteRefused(`${basename(place)} is open in an office program. It has to be closed there first; or take another name.`);
     try {
       accessSync(target, constants.W_OK);
     } catch {

@@ -1,4 +1,4 @@
-import { versionOf } from '@agent-vantle/system/files';
+import { isOpenInOffice, versionOf } from '@agent-vantle/system/files';
 import { type Tool, type ToolContext, ToolError, type ToolResult } from '../tool';
 import { fileChange } from './file-change';
 import { FILE, FILE_NAMES, schema, text } from './input';
@@ -27,6 +27,9 @@ export function changeTools(skills: readonly string[], seen: Seen): Tool[] {
           throw readable(error, place.name);
         });
       const data = await load();
+      if (data && isOpenInOffice(place.path)) {
+        throw new ToolError(`${place.name} is open in an office program. It has to be closed there first; or take another name.`, 'file_open');
+      }
       const isKnown = !data?.length || seen.isCurrent(context.sessionID, place.path, context.began);
       if (isWhole && !isKnown) {
         throw new ToolError(

@@ -247,6 +247,13 @@ describe('write and edit', () => {
     expect(text('a.txt')).toBe('the person wrote this');
   });
 
+  it('leaves a table alone that an office program has open', async () => {
+    trial.put('a.csv', 'old');
+    trial.put('.~lock.a.csv#', '');
+    await expect(use('edit', { filePath: 'a.csv', oldString: 'old', newString: 'new' })).rejects.toThrow('a.csv is open in an office program.');
+    expect(text('a.csv')).toBe('old');
+  });
+
   it('loses no change to another chat, also one with a folder within the other', async () => {
     trial.put('part/a.txt', 'left right');
     const others = byName(await native.for({ helpers: [] }));
