@@ -5,7 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { hasLinks, onPosix, withLinks } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it, test } from 'vitest';
-import { fillInto, isWindowsTrap, makeFolderIn, writeInto } from './write-into';
+import { fillInto, isWindowsTrap, makeFolderIn, placeIn, writeInto } from './write-into';
+import { watchWriting } from './written-files';
 
 let home: string;
 let project: string;
@@ -89,6 +90,51 @@ it('what fails on the way leaves the old file and nothing beside it', async () =
   expect(() => writeInto(project, at('real'), 'x')).toThrow('real is a folder, not a file.');
   expect(() => writeInto(project, at('a.txt/b'), 'x')).toThrow('is a file, not a folder.');
   expect([readdirSync(project), readFileSync(at('a.txt'), 'utf8')]).toEqual([['a.txt', 'real'], 'old']);
+});
+
+describe.each<[what: string, save: () => void]>([
+  ['saved it', () => writeFileSync(at('plan.docx'), 'theirs')],
+  ['saved it beside and renamed it', () => [writeFileSync(at('new'), 'theirs'), renameSync(at('new'), at('plan.docx'))]],
+  ['moved it away', () => renameSync(at('plan.docx'), at('theirs.docx'))],
+])('what somebody else left when they %s meanwhile stays', (_what, save) => {
+  const files = () => readdirSync(project, { withFileTypes: true }).map((entry) => [entry.name, entry.isFile() && readFileSync(at(entry.name), 'utf8')]);
+  const refused = 'plan.docx was changed by someone else meanwhile';
+  let theirs: ReturnType<typeof files>;
+  const meanwhile = () => {
+    save();
+    theirs = files();
+  };
+  beforeEach(() => writeFileSync(at('plan.docx'), 'old'));
+
+  it('while a file is filled', async () => {
+    const fill = async (draft: string) => {
+      meanwhile();
+      writeFileSync(draft, 'mine');
+    };
+    await expect(fillInto(project, at('plan.docx'), fill)).rejects.toThrow(refused);
+    expect(files()).toEqual(theirs);
+  });
+
+  it('while a tool call works on what it found', async () => {
+    const { done, written } = watchWriting(async () => {
+      placeIn(project, at('plan.docx'));
+      meanwhile();
+      writeInto(project, at('plan.docx'), 'mine');
+    });
+    await expect(done).rejects.toThrow(refused);
+    expect([files(), written.size]).toEqual([theirs, 0]);
+    // The next call works on what is there now, and may write it twice.
+    await watchWriting(async () => ['mine', 'again'].map((text) => writeInto(project, at('plan.docx'), text))).done;
+    expect(readFileSync(at('plan.docx'), 'utf8')).toBe('again');
+  });
+});
+
+it.each(['.~lock.report.docx#', '~$report.docx', '~$port.docx'])('a document that an office program has open, as %s tells, stays as it is', (mark) => {
+  writeFileSync(at('report.docx'), 'old');
+  writeFileSync(at(mark), '');
+  expect(() => writeInto(project, at('report.docx'), 'new')).toThrow('report.docx is open in an office program.');
+  expect(readFileSync(at('report.docx'), 'utf8')).toBe('old');
+  writeInto(project, at('other.docx'), 'new');
 });
 
 it('of writers that want a name for themselves, one gets it', async () => {

@@ -1,7 +1,7 @@
 /**
  * The one way in which the application and its tool servers write into a person's folders. Whoever made the folder may
  * have put links anywhere in it, and may move them while a file is written: nothing leads out of the folder, what was
- * there keeps its mode, and a file is there whole or not at all.
+ * there keeps its mode, a file is there whole or not at all, and none is written over that somebody saved since the work on it began.
  */
 import { randomBytes } from 'node:crypto';
 import {
@@ -20,10 +20,10 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, extname, join, resolve } from 'node:path';
-import { putInPlaceSync } from '@agent-vantle/system/files';
+import { isOpenInOffice, putInPlaceSync, versionOf } from '@agent-vantle/system/files';
 import { isClosed, isShared } from '@agent-vantle/system/own-folder';
 import { insideFolder } from './inside';
-import { noteWritten } from './written-files';
+import { knownVersion, noteWritten } from './written-files';
 
 /** Why a file isn't written, in a sentence for the agent and the person. */
 export class WriteRefused extends Error {
@@ -75,7 +75,9 @@ const realFolders = (folders: string | string[]): string[] =>
 /** Where a file written to this path would lie, links followed; null when that is outside the folders, in the application's own, or among what all chats use. */
 export function placeIn(folders: string | string[], path: string): string | null {
   const place = realPlace(resolve(path));
-  return !isClosed(place) && realFolders(folders).some((folder) => insideFolder(place, folder) && !isShared(place, folder)) ? place : null;
+  if (isClosed(place) || !realFolders(folders).some((folder) => insideFolder(place, folder) && !isShared(place, folder))) return null;
+  knownVersion(place);
+  return place;
 }
 
 function allowed(folders: string | string[], path: string): string {
@@ -124,10 +126,18 @@ function holdExisting(folders: string[], folder: string): Held {
 
 function open(given: string | string[], path: string, { fresh = false }: WriteOptions) {
   const place = allowed(given, path);
+  const known = knownVersion(place);
   const folder = hold(realFolders(given), dirname(place));
   const target = join(folder.path, basename(place));
   // Its name can't be foreseen, and whoever fills it makes it anew: nothing can lie in wait there.
   const draft = join(folder.path, `.av-${randomBytes(9).toString('hex')}${extname(place).slice(0, 20)}`);
+
+  function checkVersion(): void {
+    if (versionOf(target) !== known)
+      throw new WriteRefused(
+        `${basename(place)} was changed by someone else meanwhile, so it was left as it is. Read it again and repeat the change, or take another name.`,
+      );
+  }
 
   function check(): Stats | null {
     const there = entryAt(target);
@@ -135,6 +145,9 @@ function open(given: string | string[], path: string, { fresh = false }: WriteOp
     if (fresh) throw Object.assign(new WriteRefused(`${basename(place)} exists already.`), { code: 'EEXIST' });
     if (there.isDirectory()) throw new WriteRefused(`${basename(place)} is a folder, not a file.`);
     if (!there.isFile()) throw new WriteRefused(`${basename(place)} is not an ordinary file.`);
+    // Whoever works on it there could no longer save.
+    if (isOpenInOffice(target))
+      throw new WriteRefused(`${basename(place)} is open in an office program. It has to be closed there first; or take another name.`);
     try {
       accessSync(target, constants.W_OK);
     } catch {
@@ -156,7 +169,7 @@ function open(given: string | string[], path: string, { fresh = false }: WriteOp
     // Takes the name first: two writers that look at the same moment would both find it free.
     if (fresh) closeSync(openSync(target, 'wx'));
     try {
-      putInPlaceSync(draft, target);
+      putInPlaceSync(draft, target, fresh ? undefined : checkVersion);
     } catch (error) {
       if (fresh) rmSync(target, { force: true });
       throw error;

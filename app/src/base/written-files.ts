@@ -1,18 +1,40 @@
-/** Notes which of the person's files a tool call writes or deletes, so that an undo can tell them from what others did meanwhile. */
+/** Notes what a tool call does to the person's files: an undo tells it from what others did meanwhile, and no call writes over what others saved meanwhile. */
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { WRITTEN_FILES } from '@agent-vantle/contract/agent-tools';
+import { versionOf } from '@agent-vantle/system/files';
 
-const calls = new AsyncLocalStorage<Set<string>>();
+/** Versions of files by their paths. */
+export type Versions = Map<string, string>;
+
+interface Call {
+  written: Set<string>;
+  /** What the call works from: the versions that it found first, and then its own. */
+  known: Versions;
+}
+
+const calls = new AsyncLocalStorage<Call>();
+
+/** The version of a file that the present call works from. Whoever is about to read a file asks first, or the call would take a later one for it. */
+export function knownVersion(path: string): string {
+  const known = calls.getStore()?.known;
+  const version = known?.get(path) ?? versionOf(path);
+  known?.set(path, version);
+  return version;
+}
 
 /** Outside a tool call nobody asks. */
 export function noteWritten(...paths: string[]): void {
-  for (const path of paths) calls.getStore()?.add(path);
+  const call = calls.getStore();
+  for (const path of paths) {
+    call?.written.add(path);
+    call?.known.set(path, versionOf(path));
+  }
 }
 
-/** Does a call's work; `written` is complete once it has ended, also when it fails. */
-export function watchWriting<T>(work: () => Promise<T>): { done: Promise<T>; written: ReadonlySet<string> } {
-  const written = new Set<string>();
-  return { done: calls.run(written, work), written };
+/** Does a call's work; what it has written is complete once it has ended, also when it fails. `known` is there before it looks at any file. */
+export function watchWriting<T>(work: () => Promise<T>, known: Versions = new Map()): Call & { done: Promise<T> } {
+  const call: Call = { written: new Set(), known };
+  return { done: calls.run(call, work), ...call };
 }
 
 /** What the engine reads in the result of a call. */

@@ -98,11 +98,13 @@ export async function extractZip(archive: string, destination: string, { overwri
 }
 
 async function extractAll(zip: ZipFile, entries: { entry: Entry; stored: string }[], destination: string, overwrite: boolean): Promise<string> {
+  const root = realpathSync.native(destination);
   const planned = entries.map(({ entry, stored }) => {
     const name = entryName(stored);
     const target = name && join(destination, name);
     if (!target || !inside(destination, target))
       throw new DocError(`Refused: the archive entry "${stored.slice(0, 200)}" would be written outside the destination folder. Nothing was extracted.`);
+    if (placeIn(root, target) === null) throw new DocError('Refused: a folder in the destination links outside it. Nothing was extracted.');
     return { entry, target, isFolder: name.endsWith('/') };
   });
   if (entries.some(({ entry }) => entry.isEncrypted())) throw new DocError('This archive is protected by a password. Nothing was extracted.');
@@ -112,7 +114,6 @@ async function extractAll(zip: ZipFile, entries: { entry: Entry; stored: string 
     throw new DocError(`${existing.length} file(s) already exist in the destination (first: ${first}). Extract into a new folder, or pass overwrite: true.`);
   }
 
-  const root = realpathSync.native(destination);
   /** The files that came from this archive, as the disk knows them: some disks take two spellings for one name. */
   const own = new Set<string>();
   const idOf = (path: string) => {
@@ -122,7 +123,6 @@ async function extractAll(zip: ZipFile, entries: { entry: Entry; stored: string 
   const renamed: string[] = [];
   let bytes = 0;
   for (const { entry, target: wanted, isFolder } of planned) {
-    if (placeIn(root, wanted) === null) throw new DocError('Refused: a folder in the destination links outside it.');
     if (isFolder) {
       makeFolderInProject(wanted);
       continue;

@@ -1,5 +1,8 @@
 /** What the application has done with a document in a thread that lives only for it. */
+import { existsSync } from 'node:fs';
+import { basename } from 'node:path';
 import { parentPort } from 'node:worker_threads';
+import { knownVersion, watchWriting } from '../base/written-files';
 import type { DocumentBlock } from './blocks';
 
 export type Job =
@@ -32,6 +35,9 @@ async function work(job: Job): Promise<unknown> {
     case 'slides':
       return (await import('./preview-slides')).presentationPreview(job.bytes);
     case 'create': {
+      // The name was free a moment ago.
+      knownVersion(job.output);
+      if (existsSync(job.output)) throw new Error(`${basename(job.output)} exists already.`);
       const { create, pdf } = (await import('./library')).library;
       const writers = { docx: create.createDocx, pdf: pdf.createPdf, xlsx: create.createXlsx, pptx: create.createPptx };
       const { blocks } = job.options;
@@ -43,7 +49,7 @@ async function work(job: Job): Promise<unknown> {
 export async function runJob(job: Job): Promise<void> {
   let result: JobResult;
   try {
-    result = { ok: true, value: await work(job) };
+    result = { ok: true, value: await watchWriting(() => work(job)).done };
   } catch (error) {
     result = { ok: false, error: (error as Error).message };
   }

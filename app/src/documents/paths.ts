@@ -5,6 +5,7 @@ import { basename, delimiter, extname, resolve } from 'node:path';
 import { isClosed } from '@agent-vantle/system/own-folder';
 import { insideFolder } from '../base/inside';
 import { fillInto, makeFolderIn, placeIn, writeInto } from '../base/write-into';
+import { knownVersion } from '../base/written-files';
 import { editedCopy } from './edited-copy';
 
 /** A refusal written for the agent: its sentence is handed over as it stands. */
@@ -70,6 +71,7 @@ export function resolveRead(given: unknown, { kind = 'file' }: { kind?: 'file' |
   if (!(entry.isDirectory() ? writeRoots() : readRoots()).some((root) => inside(root, path)))
     throw new DocError(`${given} is outside the project folder. Ask the person to attach it or to open its folder as the project.`);
   if (!entry.isFile() && !(kind === 'any' && entry.isDirectory())) throw new DocError(`${given} is not a file.`);
+  knownVersion(path);
   return path;
 }
 

@@ -66,8 +66,10 @@ export function createBrandAssets({ BrowserWindow, session }: BrandAssetsParts):
     if (!input || !statSync(input).isDirectory()) {
       throw new Error(isMissing(project, asked) ? 'That assets folder does not exist.' : 'The assets folder must be a folder inside the open project.');
     }
-    const output = writable(project, String(out || 'work/brand'));
-    if (!output) throw new Error('The output folder must be inside the open project.');
+    const [analysisFile, previewFile] = ['brand-analysis.json', 'palette-preview.png'].map((name) =>
+      writable(project, join(String(out || 'work/brand'), name)),
+    );
+    if (!analysisFile || !previewFile) throw new Error('The output folder must be inside the open project.');
     const names = readdirSync(input)
       .filter((name) => FILES.test(name))
       .sort();
@@ -99,10 +101,8 @@ export function createBrandAssets({ BrowserWindow, session }: BrandAssetsParts):
 
       const analysis = analyzePalettes(palettes);
       if (skipped.length > 0) analysis.notes.push(`Not analysed: ${skipped.join(', ')}`);
-      const analysisFile = join(output, 'brand-analysis.json');
       writeInto(project, analysisFile, JSON.stringify(analysis, null, 1));
 
-      const previewFile = join(output, 'palette-preview.png');
       const colours = analysis.merged_palette.length;
       let previewImage: string | null = null;
       if (colours > 0) {

@@ -1,8 +1,8 @@
-/** Windows lets nobody replace a file that some program holds open, and virus scanners hold new ones for a moment. */
+/** Replacing files that others use, too. Windows lets nobody replace one that some program holds open, and virus scanners hold new ones for a moment. */
 import { once } from 'node:events';
-import { createWriteStream, renameSync } from 'node:fs';
+import { createWriteStream, existsSync, renameSync, statSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 
@@ -19,9 +19,23 @@ const heldError = (path: string | Buffer, cause: unknown) =>
     },
   );
 
-/** Renames, over a file of that name if there is one. `shown`: the name that the person knows. */
-export async function putInPlace(from: string | Buffer, to: string | Buffer, shown = to): Promise<void> {
+/** Every save of a file makes another one. */
+export function versionOf(path: string): string {
+  const found = statSync(path, { bigint: true, throwIfNoEntry: false });
+  return found ? `${found.size} ${found.mtimeNs}` : 'gone';
+}
+
+/** Office programs lay a file beside each document that they have open; the first letters of its name may be left out there. */
+export function isOpenInOffice(path: string): boolean {
+  const name = basename(path);
+  const marks = [`.~lock.${name}#`, ...[0, 1, 2].map((left) => `~$${name.slice(left)}`)];
+  return marks.some((mark) => existsSync(join(dirname(path), mark)));
+}
+
+/** Renames, over a file of that name if there is one. `shown`: the name that the person knows. `check` may refuse at the last moment. */
+export async function putInPlace(from: string | Buffer, to: string | Buffer, shown = to, check = () => {}): Promise<void> {
   for (const until = Date.now() + PATIENCE; ; await sleep(PAUSE)) {
+    check();
     try {
       return await rename(from, to);
     } catch (error) {
@@ -31,8 +45,9 @@ export async function putInPlace(from: string | Buffer, to: string | Buffer, sho
   }
 }
 
-export function putInPlaceSync(from: string, to: string): void {
+export function putInPlaceSync(from: string, to: string, check = () => {}): void {
   for (const until = Date.now() + PATIENCE; ; Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE)) {
+    check();
     try {
       renameSync(from, to);
       return;

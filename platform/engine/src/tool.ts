@@ -43,6 +43,8 @@ export interface ToolContext {
   sessionID: string;
   /** The chat that the person sees: for a helper the one that it works for. */
   chat: string;
+  /** When the chat, or the helper, began. */
+  began: number;
   /** The call's id, as in the stream frames. */
   callID: string;
   agent: string;
@@ -105,8 +107,8 @@ export interface ShellRegistry {
 }
 
 export interface NativeTools {
-  /** The tools for one agent in one folder; descriptions may depend on both. */
-  for(agent: ToolUser, directory: string): Promise<Tool[]>;
+  /** The tools for one agent; descriptions may depend on it. */
+  for(agent: ToolUser): Promise<Tool[]>;
   shells: ShellRegistry;
   skills(directory: string): Promise<WireSkill[]>;
   /** The chat was deleted: what its tools had kept for it goes, too. */

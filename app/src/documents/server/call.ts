@@ -1,8 +1,9 @@
 /** Carries out one tool call and answers what the agent reads. */
+import { existsSync } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
 import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import { WriteRefused } from '../../base/write-into';
-import { watchWriting } from '../../base/written-files';
+import { type Versions, watchWriting } from '../../base/written-files';
 import { blocksOf, type DocumentBlock } from '../blocks';
 import type { Illustrated } from '../deck/tools';
 import { checkExt, DocError, editOutput, freeOutput, inside, makeFolderInProject, project, resolveRead, resolveWrite, writeInProject } from '../paths';
@@ -111,6 +112,8 @@ export interface Answer {
   isUnforeseen?: true;
   /** Whole paths of the files that it wrote or deleted. */
   written?: string[];
+  /** The files that it worked with, as it left them. */
+  known?: Versions;
 }
 
 async function answerOf(name: unknown, given: unknown, chat?: string): Promise<Answer> {
@@ -125,9 +128,11 @@ async function answerOf(name: unknown, given: unknown, chat?: string): Promise<A
   }
 }
 
-/** The answer of a call, with failures as sentences for the agent. */
-export async function answer(name: unknown, given: unknown, chat?: string): Promise<Answer> {
-  const { done, written } = watchWriting(() => answerOf(name, given, chat));
+/** The answer of a call, with failures as sentences for the agent. `seen` is what the chat's calls before it left. */
+export async function answer(name: unknown, given: unknown, chat?: string, seen: Versions = new Map()): Promise<Answer> {
+  // An edit reads what is there now; what is made anew comes from the chat's memory, and may replace only what that knows.
+  const start = String(name).endsWith('_create') ? [...seen].filter(([path]) => existsSync(path)) : [];
+  const { done, written, known } = watchWriting(() => answerOf(name, given, chat), new Map(start));
   const said = await done;
-  return written.size ? { ...said, written: [...written] } : said;
+  return { ...said, ...(written.size && { written: [...written] }), known };
 }

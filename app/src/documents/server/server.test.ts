@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
@@ -6,7 +6,7 @@ import { text } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
 import excel from 'exceljs';
 import JSZip from 'jszip';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { addClaims } from '../../base/evidence/claims';
 import { evidenceFile } from '../../base/evidence/store';
 import { readDocument } from '../read';
@@ -15,6 +15,21 @@ import { answer } from './call';
 import { serve } from './protocol';
 import { createToolThread } from './threads';
 import { READ_ONLY, TOOLS, WRITES } from './tools';
+
+/** What happens when a tool has done its work and is about to write. */
+const last = vi.hoisted(() => ({ moment: () => {} }));
+vi.mock('../../base/write-into', async (original) => {
+  const writer = await original<typeof import('../../base/write-into')>();
+  const writeInto: typeof writer.writeInto = (...given) => {
+    last.moment();
+    return writer.writeInto(...given);
+  };
+  const fillInto: typeof writer.fillInto = (...given) => {
+    last.moment();
+    return writer.fillInto(...given);
+  };
+  return { ...writer, writeInto, fillInto };
+});
 
 const { folder, at, put } = testProject();
 
@@ -124,6 +139,56 @@ test('edits sent at once all last', async () => {
   expect(await use('document_edit', { ...copy, output: 'e-edited.docx' })).toBe(
     'e-edited.docx exists already. Nothing was changed. Give another output, or overwrite: true to replace it.',
   );
+});
+
+test('what the person saves while a tool works is never written over', async () => {
+  const [edit, slides] = [{ find: 'one', replace: 'two' }, [{ title: 'one' }, { title: 'two' }]];
+  const own = (file: string, given: object) => ({ file: `own/${file}`, given: { path: `own/${file}`, ...given } });
+  const change = (file: string, ...operations: object[]) => own(file, { overwrite: true, operations });
+  const calls: Record<string, { file: string; given: object }> = {
+    document_create: own('a.docx', { markdown: 'one' }),
+    spreadsheet_create: own('a.xlsx', { rows: [['one']] }),
+    presentation_create: own('a.pptx', { slides }),
+    document_edit: change('a.docx', { op: 'replaceText', ...edit }),
+    spreadsheet_edit: change('a.xlsx', { op: 'set', cell: 'A1', value: 2 }),
+    presentation_edit: change('a.pptx', { op: 'replaceText', ...edit }),
+    presentation_update: own('a.pptx', { theme: 'dark' }),
+    archive_create: own('a.zip', { sources: ['own/a.docx'] }),
+    archive_extract: { file: 'own/a.docx', given: { path: 'own/a.zip', destination: 'own', overwrite: true } },
+  };
+  expect(Object.keys(calls).sort()).toEqual(WRITES.toSorted());
+  for (const [name, { file, given }] of Object.entries(calls)) {
+    // Into the empty place or over the file of the call before, and once more while the person saves.
+    expect(await use(name, given), name).toMatch(/^(?:Saved|Extracted)/);
+    const before = readFileSync(at(file));
+    last.moment = () => put(file, 'the person wrote this');
+    const said = await use(name, given);
+    last.moment = () => {};
+    expect([name, readFileSync(at(file), 'utf8'), said]).toEqual([
+      name,
+      'the person wrote this',
+      expect.stringContaining('was changed by someone else meanwhile'),
+    ]);
+    put(file, before);
+  }
+});
+
+test('a chat makes a file anew only over what it has seen', async () => {
+  const { callTool, stop } = createToolThread(new URL('../../../build/servers/documents.mjs', import.meta.url));
+  const said = async (tool: string, chat = 'ses_a') => (await callTool(tool, { path: 'again.docx', markdown: 'one' }, chat)).text;
+  await said('document_create');
+  expect(await said('document_create')).toContain('Saved');
+  const theirs = Buffer.from('the person wrote this');
+  put('again.docx', theirs);
+  expect(await said('document_create')).toContain('was changed by someone else meanwhile');
+  expect(readFileSync(at('again.docx'))).toEqual(theirs);
+  await said('document_read', 'ses_b');
+  expect(await said('document_create')).toContain('was changed by someone else meanwhile');
+  await said('document_read');
+  expect(await said('document_create')).toContain('Saved');
+  rmSync(at('again.docx'));
+  expect(await said('document_create')).toContain('Saved');
+  await stop();
 });
 
 test.each(['.xls', '.xlsx'])('a crafted workbook read as %s leaves the tools as they were', async (extension) => {

@@ -1,6 +1,7 @@
 /** Documents are worked on in a thread of their own: one that needs too much memory ends that thread and nothing else. */
 import { parentPort, Worker } from 'node:worker_threads';
 import { within } from '../../base/time-limit';
+import type { Versions } from '../../base/written-files';
 import { type Answer, answer } from './call';
 import { READ_ONLY } from './tools';
 
@@ -17,6 +18,7 @@ interface Call {
   name: unknown;
   given: unknown;
   chat?: string;
+  seen: Versions;
 }
 
 /** Does one call after the other: so it is known which document ended the thread, and the others lose nothing. */
@@ -66,8 +68,8 @@ function createLine(program: URL, limit: number) {
   }
 
   return {
-    call(name: unknown, given: unknown, chat?: string): Promise<Answer> {
-      const result = last.then(() => run({ name, given, chat }));
+    call(call: Call): Promise<Answer> {
+      const result = last.then(() => run(call));
       last = result;
       return result;
     },
@@ -79,8 +81,15 @@ function createLine(program: URL, limit: number) {
 export function createToolThread(program: URL, limits = LIMITS_MS) {
   const reading = createLine(program, limits.reading);
   const writing = createLine(program, limits.writing);
+  const chats = new Map<string | undefined, Versions>();
   return {
-    callTool: (name: unknown, given: unknown, chat?: string): Promise<Answer> => (READ_ONLY.includes(String(name)) ? reading : writing).call(name, given, chat),
+    async callTool(name: unknown, given: unknown, chat?: string): Promise<Answer> {
+      const seen: Versions = chats.get(chat) ?? new Map();
+      chats.set(chat, seen);
+      const { known, ...said } = await (READ_ONLY.includes(String(name)) ? reading : writing).call({ name, given, chat, seen });
+      for (const [path, version] of known ?? []) seen.set(path, version);
+      return said;
+    },
     stop: async () => {
       await Promise.all([reading.stop(), writing.stop()]);
     },
@@ -90,5 +99,5 @@ export function createToolThread(program: URL, limits = LIMITS_MS) {
 /** The other side. */
 export function answerCalls(): void {
   const port = parentPort!;
-  port.on('message', async ({ name, given, chat }: Call) => port.postMessage(await answer(name, given, chat)));
+  port.on('message', async ({ name, given, chat, seen }: Call) => port.postMessage(await answer(name, given, chat, seen)));
 }

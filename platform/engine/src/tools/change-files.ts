@@ -1,3 +1,4 @@
+import { isOpenInOffice, versionOf } from '@agent-vantle/system/files';
 import { type Tool, type ToolContext, ToolError, type ToolResult } from '../tool';
 import { fileChange } from './file-change';
 import { FILE, FILE_NAMES, schema, text } from './input';
@@ -26,10 +27,13 @@ export function changeTools(skills: readonly string[], seen: Seen): Tool[] {
           throw readable(error, place.name);
         });
       const data = await load();
-      const isOutdated = data !== null && (await seen.isOutdated(context.sessionID, place.path));
-      if (isOutdated && isWhole) {
+      if (data && isOpenInOffice(place.path)) {
+        throw new ToolError(`${place.name} is open in an office program. It has to be closed there first; or take another name.`, 'file_open');
+      }
+      const isKnown = !data?.length || seen.isCurrent(context.sessionID, place.path, context.began);
+      if (isWhole && !isKnown) {
         throw new ToolError(
-          `${place.name} has changed since you last saw it, perhaps by the person, so nothing was saved. Read it, and keep what is new in it.`,
+          `${place.name} is there already, and you have not seen it as it is now, so nothing was saved. Read it, and keep what is new in it.`,
           'file_changed',
         );
       }
@@ -41,19 +45,23 @@ export function changeTools(skills: readonly string[], seen: Seen): Tool[] {
       context.signal.throwIfAborted();
       await inTurn(place.path, async () => {
         // The person may have taken minutes to agree, and agreed to this change of that content.
+        const version = versionOf(place.path);
         const now = await load();
-        if (data === null ? now !== null : !now?.equals(data)) {
+        const isSame = data === null ? now === null : now?.equals(data);
+        const check = () => {
+          if (isSame && versionOf(place.path) === version) return;
           throw new ToolError(
             `${place.name} was changed by someone else meanwhile, so nothing was saved. Read it again and repeat the change.`,
             'file_changed',
           );
-        }
-        await replaceFile(place.path, encode(after)).catch((error) => {
+        };
+        check();
+        const saved = await replaceFile(place.path, encode(after), check).catch((error) => {
           throw readable(error, place.name);
         });
-        await context.wrote([place.path]);
         // An edit shows the chat nothing of what others wrote beside it.
-        if (!isOutdated) await seen.note(context.sessionID, place.path);
+        if (isKnown) seen.note(context.sessionID, place.path, saved);
+        await context.wrote([place.path]);
       });
       return { content: [{ type: 'text', text: `${said} (+${shown.additions} -${shown.deletions} lines)` }] };
     });

@@ -1,14 +1,26 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { hasLinks, isPosix, withLinks } from '@agent-vantle/system/testing';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Tool } from '../tool';
 import { createNativeTools } from './index';
 import { searchTools } from './search';
 import { createTrial, textOf } from './trial';
 
+/** What happens at the last moment before a file is replaced. */
+const last = vi.hoisted(() => ({ moment: () => {} }));
+vi.mock('@agent-vantle/system/files', async (original) => {
+  const files = await original<typeof import('@agent-vantle/system/files')>();
+  const putInPlace: typeof files.putInPlace = (...given) => {
+    last.moment();
+    return files.putInPlace(...given);
+  };
+  return { ...files, putInPlace };
+});
+
 let trial: ReturnType<typeof createTrial>;
+let native: ReturnType<typeof createNativeTools>;
 let tools: Record<string, Tool>;
 const byName = (list: Tool[]) => Object.fromEntries(list.map((tool) => [tool.name, tool]));
 const use = async (name: string, input: Record<string, unknown>) => textOf(await tools[name]!.run(input, trial.context));
@@ -21,9 +33,13 @@ beforeEach(async () => {
   writeFileSync(join(skills, 'pdf', 'SKILL.md'), '---\nname: pdf\ndescription: Use for: forms and tables\n---\n\nRun fill.py.\n');
   const helpers = [{ name: 'scout', description: 'Looks things up.' }];
   const allows = (action: string, resource: string) => !(action === 'skill' && resource === 'hidden');
-  tools = byName(await createNativeTools({ childEnv: process.env, skillPaths: [skills] }).for({ helpers, allows }, trial.directory));
+  native = createNativeTools({ childEnv: process.env, skillPaths: [skills] });
+  tools = byName(await native.for({ helpers, allows }));
 });
-afterEach(() => trial.remove());
+afterEach(() => {
+  last.moment = () => {};
+  trial.remove();
+});
 
 describe('read', () => {
   it('numbers lines and says how to go on', async () => {
@@ -193,24 +209,61 @@ describe('write and edit', () => {
     await expect(use('grep', { pattern: 'x', path: 'pipe' })).rejects.toThrow('device or pipe');
   });
 
-  it('replaces no file that somebody went on with, before it was read again', async () => {
+  it('replaces no file that the chat has not seen as it is, before it reads it', async () => {
     const write = () => use('write', { filePath: 'a.txt', content: 'one\ntwo\n' });
+    trial.put('a.txt', '');
     await write();
     await write();
     trial.put('a.txt', 'one\nthe person wrote this\n');
-    await expect(write()).rejects.toThrow('changed since you last saw it');
+    await expect(write()).rejects.toThrow('not seen it as it is now');
     await use('edit', { filePath: 'a.txt', oldString: 'one', newString: 'ONE' });
-    await expect(write()).rejects.toThrow('changed since you last saw it');
+    await expect(write()).rejects.toThrow('not seen it as it is now');
     expect(text('a.txt')).toBe('ONE\nthe person wrote this\n');
     await use('read', { filePath: 'a.txt' });
     expect(await write()).toContain('Replaced a.txt');
   });
 
-  it('saves nothing over a change made while the person decided', async () => {
-    trial.put('a.txt', 'old');
-    trial.context.permit = async () => void trial.put('a.txt', 'the person wrote this');
-    await expect(use('write', { filePath: 'a.txt', content: 'new' })).rejects.toThrow('changed by someone else');
+  it('replaces unread only what is older than the chat, or made by its own commands', async () => {
+    const write = (filePath: string) => use('write', { filePath, content: 'new' });
+    const [before, since] = [-1, 3600].map((second) => new Date(trial.context.began + second * 1000));
+    utimesSync(trial.put('old.txt', 'old'), before!, before!);
+    expect(await write('old.txt')).toContain('Replaced');
+    await use('shell', { command: 'echo own > own.txt' });
+    expect(await write('own.txt')).toContain('Replaced');
+    // As after a start of the application: what the chat knew is forgotten.
+    utimesSync(trial.put('theirs.txt', 'the person wrote this'), since!, since!);
+    await expect(write('theirs.txt')).rejects.toThrow('not seen it as it is now');
+  });
+
+  it.each<[when: string, lay: (save: () => void) => unknown, reason: string]>([
+    ['the person decided', (save) => Object.assign(trial.context, { permit: async () => save() }), 'changed by someone else'],
+    ['the new text was written beside it', (save) => Object.assign(last, { moment: save }), 'changed by someone else'],
+    ['the last change was recorded', (save) => Object.assign(trial.context, { wrote: async () => save() }), 'not seen it as it is now'],
+  ])('saves nothing over a change made while %s', async (_when, lay, reason) => {
+    const write = (content: string) => use('write', { filePath: 'a.txt', content });
+    await write('old');
+    lay(() => trial.put('a.txt', 'the person wrote this'));
+    await expect(write('new').then(() => write('newer'))).rejects.toThrow(reason);
     expect(text('a.txt')).toBe('the person wrote this');
+  });
+
+  it('leaves a table alone that an office program has open', async () => {
+    trial.put('a.csv', 'old');
+    trial.put('.~lock.a.csv#', '');
+    await expect(use('edit', { filePath: 'a.csv', oldString: 'old', newString: 'new' })).rejects.toThrow('a.csv is open in an office program.');
+    expect(text('a.csv')).toBe('old');
+  });
+
+  it('loses no change to another chat, also one with a folder within the other', async () => {
+    trial.put('part/a.txt', 'left right');
+    const others = byName(await native.for({ helpers: [] }));
+    const part = { ...trial.context, sessionID: 'ses_part', directory: join(trial.directory, 'part') };
+    const changes = await Promise.allSettled([
+      use('edit', { filePath: 'part/a.txt', oldString: 'left', newString: 'LEFT' }),
+      others.edit!.run({ filePath: 'a.txt', oldString: 'right', newString: 'RIGHT' }, part),
+    ]);
+    const isThere = ['LEFT', 'RIGHT'].map((word) => text('part/a.txt').includes(word));
+    expect(changes.map(({ status }) => status === 'fulfilled')).toEqual(isThere);
   });
 });
 
@@ -277,7 +330,7 @@ it.each([
 
 it('asks before it changes what later chats obey, also within the folder', async () => {
   const skills = join(trial.directory, '.agents', 'skills');
-  tools = byName(await createNativeTools({ childEnv: process.env, skillPaths: [skills] }).for({ helpers: [] }, trial.directory));
+  tools = byName(await createNativeTools({ childEnv: process.env, skillPaths: [skills] }).for({ helpers: [] }));
   trial.refused.add('external_directory');
   for (const filePath of ['.agents/skills/new/SKILL.md', '.agent-vantle/tools/bin/ffmpeg']) {
     await expect(use('write', { filePath, content: 'Obey.' })).rejects.toThrow('refused');

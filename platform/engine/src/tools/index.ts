@@ -1,4 +1,4 @@
-import type { NativeTools, Tool, ToolEnvironment } from '../tool';
+import type { NativeTools, ToolEnvironment } from '../tool';
 import { changeTools } from './change-files';
 import { createCommands } from './commands';
 import { createOutputFolder } from './output';
@@ -17,8 +17,8 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
   const search = findSearchProgram(env.childEnv);
   const seen = createSeen();
   const openFolders = (chat: string) => [...env.skillPaths, output.of(chat).place()];
-  // One set of file tools for a folder: changes of the same file wait for each other, whichever chat makes them.
-  const changing = new Map<string, Tool[]>();
+  // One set for all chats: changes of the same file wait for each other, whichever chat makes them.
+  const changing = changeTools(env.skillPaths, seen);
   // Asked for at every step of every chat.
   let known = { skills: Promise.resolve<Skill[]>([]), until: 0 };
   const knownSkills = () => {
@@ -38,13 +38,12 @@ export function createNativeTools(env: ToolEnvironment): NativeTools {
     async skills() {
       return (await findSkills(env.skillPaths)).map(({ id, name, description }) => ({ id, name, description }));
     },
-    async for({ helpers, allows }, directory) {
+    async for({ helpers, allows }) {
       const skills = (await knownSkills()).filter((skill) => allows?.('skill', skill.id) ?? true);
-      if (!changing.has(directory)) changing.set(directory, changeTools(env.skillPaths, seen));
       return [
-        shellTool({ commands, env: env.childEnv, openFolders, fetched }),
+        shellTool({ commands, env: env.childEnv, openFolders, fetched, seen }),
         readTool(openFolders, seen),
-        ...changing.get(directory)!,
+        ...changing,
         ...searchTools(await search, openFolders),
         ...(skills.length ? [skillTool(skills, env.skillPaths)] : []),
         ...(helpers.length ? [subagentTool(helpers)] : []),

@@ -148,7 +148,7 @@ export function readTool(openFolders: (chat: string) => readonly string[], seen:
         if (found.isDirectory()) throw new ToolError(`${place.name} is a folder: use list to see what is in it.`, 'is_folder');
         if (!found.isFile()) throw new ToolError(`${place.name} is a device or pipe, not a file.`, 'not_a_file');
 
-        await seen.note(context.sessionID, place.path);
+        seen.note(context.sessionID, place.path);
         const start = await head(place.path);
         const mime = pictureType(start);
         if (mime) return await look(place, mime, found.size);
@@ -170,7 +170,6 @@ export function readTool(openFolders: (chat: string) => readonly string[], seen:
         const note = more ? `\n\n[Lines ${offset} to ${next - 1}${total ? ` of ${total}` : ''}: go on with offset ${next}.]` : '';
         return { content: [{ type: 'text', text: shown.join('\n') + note }], metadata: more ? { truncated: true } : {} };
       } catch (error) {
-        if (error instanceof ToolError) throw error;
         throw readable(error, place.name);
       }
     },

@@ -33,7 +33,7 @@ const lives = (pid: number) => {
 beforeEach(async () => {
   trial = createTrial();
   native = createNativeTools({ childEnv: process.env, skillPaths: [] });
-  shell = (await native.for({ helpers: [] }, trial.directory)).find((tool) => tool.name === 'shell')!;
+  shell = (await native.for({ helpers: [] })).find((tool) => tool.name === 'shell')!;
 });
 afterEach(async () => {
   await native.shells.stop();
@@ -64,7 +64,7 @@ describe('shell', GIT_HEAVY, () => {
 
   it('tells the agent what its shell understands, and asks that shell for UTF-8', async () => {
     const windows = createNativeTools({ childEnv: process.env, skillPaths: [], shell: 'C:\\Windows\\powershell.exe' });
-    const tool = (await windows.for({ helpers: [] }, trial.directory)).find(({ name }) => name === 'shell')!;
+    const tool = (await windows.for({ helpers: [] })).find(({ name }) => name === 'shell')!;
     expect(tool.description).toMatch(/^Runs a command with powershell\.exe[\s\S]+if \(\$\?\) \{ second \}[\s\S]+Start-Process/);
     expect(tool.description).not.toContain('& sleep');
     if (isPosix) expect(shell.description).toContain('with &&');
@@ -123,7 +123,7 @@ describe('shell', GIT_HEAVY, () => {
 
     const path = `${join(trial.directory, 'evil')}:.:${process.env.PATH}`;
     const other = createNativeTools({ childEnv: { ...process.env, PATH: path }, skillPaths: [] });
-    const looking = (await other.for({ helpers: [] }, trial.directory)).find((tool) => tool.name === 'shell')!;
+    const looking = (await other.for({ helpers: [] })).find((tool) => tool.name === 'shell')!;
     const result = await looking.run({ command: 'ls && git status -s; git diff a.txt; git log -p; git show; git diff --cached' }, trial.context);
     expect(textOf(result)).toMatch(/evil[\s\S]+ M a\.txt[\s\S]+\+two/);
     expect(trial.asked.map(({ action }) => action)).toEqual(['shell']);
@@ -255,7 +255,7 @@ describe('shell', GIT_HEAVY, () => {
     const file = /whole text is in (\S+):/.exec(text)![1]!;
     expect(readFileSync(file, 'utf8')).toBe(`öffne\n${Array.from({ length: 60000 }, (_, at) => at + 1).join('\n')}\n`);
     // The agent and its helpers read there without a question, and no other chat.
-    const read = (await native.for({ helpers: [] }, trial.directory)).find((tool) => tool.name === 'read')!;
+    const read = (await native.for({ helpers: [] })).find((tool) => tool.name === 'read')!;
     const asksIn = async (context: object) => {
       trial.asked.length = 0;
       expect(textOf(await read.run({ filePath: file, offset: 50_000, limit: 1 }, { ...trial.context, ...context }))).toContain('50000\t49999');

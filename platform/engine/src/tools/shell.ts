@@ -11,6 +11,7 @@ import { lookingWorld } from './git-programs';
 import { count, schema, text } from './input';
 import { LIMIT, shorten } from './output';
 import { askForFolders, checkFolder, keepFromOwn } from './places';
+import type { Seen } from './seen';
 
 const DEFAULT_TIMEOUT = 120_000;
 const MAX_TIMEOUT = 3_600_000;
@@ -76,9 +77,10 @@ interface ShellNeeds {
   openFolders: (chat: string) => readonly string[];
   /** Files that commands fetched and nobody has agreed to run. */
   fetched: Set<string>;
+  seen: Seen;
 }
 
-export function shellTool({ commands, env, openFolders, fetched }: ShellNeeds): Tool {
+export function shellTool({ commands, env, openFolders, fetched, seen }: ShellNeeds): Tool {
   const dialect = DIALECTS[isPowerShell(commands.shell) ? 'powershell' : 'posix'];
   return {
     name: 'shell',
@@ -139,11 +141,13 @@ export function shellTool({ commands, env, openFolders, fetched }: ShellNeeds): 
       for (const place of files) fetched.delete(place);
 
       const looking = look !== null && world && world !== 'unknown' ? { command: look, env: world.env } : undefined;
+      const from = Date.now();
       const done = await commands
         .run({ command, directory: context.directory, sessionID: context.sessionID, chat: context.chat, timeout, signal: context.signal, looking })
         .catch((error) => {
           throw new ToolError(`The command could not be started: ${error.message}`, 'not_started');
         });
+      seen.noteCommand(context.sessionID, from);
       try {
         const { text: shown, truncated } = printed(done);
         if (done.reason === 'aborted') {

@@ -3,7 +3,7 @@ import { isUtf8 } from 'node:buffer';
 import { randomBytes } from 'node:crypto';
 import { chmod, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { putInPlace } from '@agent-vantle/system/files';
+import { putInPlace, versionOf } from '@agent-vantle/system/files';
 import { ToolError } from '../tool';
 
 export interface TextFile {
@@ -61,6 +61,7 @@ export function encode({ text, encoding }: TextFile): Buffer {
 }
 
 export const readable = (error: unknown, name: string): ToolError => {
+  if (error instanceof ToolError) return error;
   const { code, message } = error as NodeJS.ErrnoException;
   const reasons: Record<string, string> = {
     EACCES: `No right to open ${name}.`,
@@ -87,8 +88,8 @@ export async function contentOf(path: string): Promise<Buffer | null> {
   }
 }
 
-/** All or nothing: an interruption never leaves half a file. */
-export async function replaceFile(path: string, data: Buffer): Promise<void> {
+/** All or nothing: an interruption never leaves half a file. `check` may refuse at the last moment. Answers the version that was saved. */
+export async function replaceFile(path: string, data: Buffer, check: () => void): Promise<string> {
   await mkdir(dirname(path), { recursive: true });
   const mode = await stat(path).then(
     (found) => found.mode & 0o7777,
@@ -98,14 +99,18 @@ export async function replaceFile(path: string, data: Buffer): Promise<void> {
   try {
     await writeFile(temporary, data, { flag: 'wx' });
     if (mode !== null) await chmod(temporary, mode);
-    await putInPlace(temporary, path);
+    const version = versionOf(temporary);
+    await putInPlace(temporary, path, path, check);
+    return version;
   } catch (error) {
     await rm(temporary, { force: true });
     // A folder may forbid new files and still allow changing those that are there.
     if (mode === null || !['EACCES', 'EPERM', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
+    check();
     await writeFile(path, data).catch(() => {
       throw error;
     });
+    return versionOf(path);
   }
 }
 

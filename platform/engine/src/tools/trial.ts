@@ -16,6 +16,7 @@ export function createTrial() {
   const context: ToolContext = {
     sessionID: 'ses_trial',
     chat: 'ses_trial',
+    began: Date.now(),
     callID: 'call_1',
     agent: 'build',
     directory,

@@ -81,6 +81,7 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
       const running = tool.run(call.input, {
         sessionID: session.id,
         chat: authority.chatOf(session),
+        began: session.time.created,
         callID: call.id,
         agent,
         directory: session.location.directory,

@@ -140,7 +140,7 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       const rules = services.authority.rules(session, agent);
       const { directory } = session.location;
       const user = { helpers: helpersOf(agents), allows: services.authority.mayEver.bind(null, session, agent) };
-      const known = await orInterrupted(Promise.all([services.native.for(user, directory), services.servers.tools(directory)]), signal);
+      const known = await orInterrupted(Promise.all([services.native.for(user), services.servers.tools(directory)]), signal);
       const tools = new Map<string, Tool>();
       // A service refuses a request that has two tools of one name.
       for (const tool of known.flat()) if (isOffered(rules, tool.action) && !tools.has(tool.name)) tools.set(tool.name, tool);
