@@ -28,7 +28,7 @@ import { basename, dirname, join } from 'node:path';
 import { GIT_HEAVY, isPosix, onPosix, withLinks } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Leave, Snapshots, Step, StepOptions } from '../tool';
-import type { Contents } from './contents';
+import { type Contents, createContents } from './contents';
 import { createSnapshots } from './index';
 import { type Look, lookAt } from './look';
 import { ownChanges } from './own-changes';
@@ -874,6 +874,20 @@ it.each([
   const contents = { hashOf: () => undefined, isSame: () => false } as unknown as Contents;
   expect(ownChanges({ batches, contents }, 'a', [{ from: 1, to: 2 }])).toMatchObject([{ file: 'a', isFetched }]);
   vi.restoreAllMocks();
+});
+
+it('hundreds of photos that just went can all return, and make room after days', async () => {
+  const day = 24 * 3_600_000;
+  const went = new Map(['now', 'today', 'lately', 'long ago'].map((version, index) => [version, Date.now() - [0, 0.1, 6, 8][index]! * day]));
+  mkdirSync(at('copies'));
+  for (const version of went.keys()) {
+    const size = 400 * 1024 ** 2;
+    put(`copies/${version}`, '');
+    truncateSync(at(`copies/${version}`), size);
+    appendFileSync(at('copies.jsonl'), `${JSON.stringify({ version, hash: version, size })}\n`);
+  }
+  await createContents(folder).tidy(went, new Set());
+  expect(readdirSync(at('copies')).sort()).toEqual(['lately', 'now', 'today']);
 });
 
 onPosix('a folder that is closed to us keeps what lies in it', async () => {
