@@ -2,6 +2,7 @@
  * The seam between the agent loop and everything it can do: the loop offers tools to the model and runs them,
  * tools know nothing of the loop but this context.
  */
+import type { Stats } from 'node:fs';
 import type {
   WireDiff,
   WireForm,
@@ -54,6 +55,8 @@ export interface ToolContext {
   permit(request: Pick<WirePermissionRequest, 'action' | 'resources'> & Partial<Pick<WirePermissionRequest, 'save' | 'message' | 'metadata'>>): Promise<void>;
   /** Says which files the call has just written or deleted, by their whole paths: an undo tells them from what others did meanwhile. Null when the call broke off and nobody knows. */
   wrote(paths: readonly string[] | null): Promise<void>;
+  /** Says what is gone from places outside the folder since the call began: an undo keeps what may be made of it. */
+  took(files: readonly Stats[]): void;
   /** Shows a form and waits for the answer; throws a ToolError when it is dismissed. */
   ask(form: Pick<WireForm, 'title' | 'fields'>): Promise<Answered>;
   /** Runs a helper chat to its end and gives its last text. */
@@ -147,6 +150,8 @@ export interface BegunStep {
   work(isNext: boolean): Promise<void>;
   /** Some of what it did, by these whole paths; null: it may have changed anything. False when that can't be taken back. */
   wrote(paths: readonly string[] | null): Promise<boolean>;
+  /** What is gone from outside the folder since. */
+  took(files: readonly Stats[]): void;
   /** Records the end, and gives the files that the step changed, without what programs make. */
   end(): Promise<{ to: number; files: string[] }>;
 }

@@ -305,6 +305,25 @@ onPosix.each<[string, string[], string[]]>([
   await careful.close();
 });
 
+onPosix('leaves what a command brought in from elsewhere, also when it changed that at once', async () => {
+  const downloads = join(bench.data, 'Downloads');
+  mkdirSync(downloads);
+  for (const name of ['one.jpg', 'two.jpg']) writeFileSync(join(downloads, name), name);
+  writeFileSync(at('page.html'), 'old');
+  const command = `mv ${downloads}/*.jpg . && for photo in *.jpg; do echo "small $photo" > small && mv small $photo; done; echo new > new && mv new page.html`;
+  bench.model.say({ calls: [{ name: 'shell', input: { command } }] }, { calls: [{ name: 'shell', input: { command: 'echo x > made; rm one.jpg' } }] });
+  const chat = await bench.newChat();
+  await bench.ask(chat, 'Use my photos');
+  const [first] = await bench.messages(chat);
+  const { body } = await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: first!.id, files: true });
+  expect(body).toMatchObject({ stayed: ['one.jpg', 'two.jpg'], asides: [], lost: [] });
+  expect(readdirSync(bench.folder).map((name) => [name, read(name)])).toEqual([
+    ['one.jpg', 'small one.jpg\n'],
+    ['page.html', 'old'],
+    ['two.jpg', 'small two.jpg\n'],
+  ]);
+});
+
 onPosix('takes back what a helper had done when the engine was killed', async () => {
   const chat = await bench.newChat();
   const run = (command: string) => ({ calls: [{ name: 'shell', input: { command } }] });

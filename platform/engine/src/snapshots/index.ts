@@ -9,7 +9,7 @@ import type { BegunStep, Leave, PutBackFiles, Snapshots, Step, StepOptions, Take
 import { isWithin, slashes } from '../tools/places';
 import { isDiskFull } from './carry';
 import { createIgnored } from './ignored';
-import { isFolder, isOthersFolder } from './look';
+import { identityOf, isFolder, isOthersFolder } from './look';
 import { deletedByOthers, ownChanges, tracesOf } from './own-changes';
 import { AWAY, actsOf, mend, Outdated, putBack } from './put-back';
 import { createRecord, FolderGone, type Record, type Worker } from './record';
@@ -149,6 +149,9 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
           hasWorked = true;
         } else await record.wrote(worker, paths).catch((error: Error) => log(`folder record: ${error.message}`));
         return record.isWhole || paths?.every((path) => step.files?.includes(path) || !isWithin(path, root)) === true;
+      },
+      took(files) {
+        if (files.length) worker.taken = [...(worker.taken ?? []), ...files.map(({ ino: inode, birthtimeMs: born }) => identityOf({ inode, born }))];
       },
       end: () => turn.then(() => end(record, worker, from ?? known)),
     };

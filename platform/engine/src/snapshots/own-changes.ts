@@ -20,7 +20,7 @@ export interface OwnChange {
   isSure: boolean;
   /** Others were at work at the same time, and it may be theirs. */
   isShared: boolean;
-  /** What came is older than the step, which took it from outside the folder. */
+  /** What came is older than the step, which took it from outside the folder, or may be made of such. */
   isFetched: boolean;
 }
 
@@ -56,12 +56,18 @@ const isAlike = (a: Look | null, b: Look | null) => (a && b ? versionOf(a) === v
 /** The earliest first. */
 export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'contents'>, chat: string, spans: readonly Span[]): OwnChange[] {
   const found: OwnChange[] = [];
-  /** What looks older than the step that it came with. */
+  /** What looks older than the step that it came with, or may be made of what does. */
   const older: { change: OwnChange; since: number; span: Span }[] = [];
   /** What each step found in the folder and changed or moved, and where. */
   const touched = new Map<Span, { items: Set<string>; places: Set<string> }>();
   /** Seen before a tool had said that it was its work. */
   const early = new Map<string, { before: Look | null; after: Look | null }>();
+  let arrived: ReadonlySet<string> | undefined;
+  /** What only moved here is whole: nothing else needs to stay for it. */
+  const hasArrived = (identity: string) => {
+    arrived ??= new Set(batches.flatMap(({ changes }) => changes.flatMap(([, , after]) => (after ? identityOf(after) : []))));
+    return arrived.has(identity);
+  };
   for (const { id, by, changes, told } of batches) {
     const span = spans.find(({ from, to }) => id > from && id <= to);
     if (!span) continue;
@@ -99,7 +105,8 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
       const since = Math.min(...own.map((step) => step.since)) - TICK;
       // Network disks often keep no time of birth.
       const isOld = (look: Look) => (look.born > 0 && look.born < since) || (!isFolder(look) && look.time < since);
-      if (isNew && after && !isNamed && isOld(after)) older.push({ change, since, span });
+      const isMadeOfTaken = !before && own.some(({ taken }) => taken?.some((identity) => !hasArrived(identity)));
+      if (isNew && after && !isNamed && (isMadeOfTaken || isOld(after))) older.push({ change, since, span });
     }
   }
   if (!older.length) return found;

@@ -22,6 +22,8 @@ export interface Worker {
   isLate?: true;
   /** Nobody saw its end: others may have had a part in its changes. */
   isCutOff?: true;
+  /** Files and folders that are gone from elsewhere since: what it made here may be all that is left of them. */
+  taken?: string[];
   isOver?: true;
   /** Folders whose record knows already what it changed. */
   noted: Set<string>;

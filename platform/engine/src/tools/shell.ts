@@ -1,9 +1,11 @@
 /** The tool that runs a command. */
-import { resolve, win32 } from 'node:path';
+import type { Stats } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { basename, dirname, join, resolve, win32 } from 'node:path';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { lookIn } from '@agent-vantle/shell-words';
 import { type Tool, ToolError } from '../tool';
-import { outsideFolders } from './command-places';
+import { outsideFolders, PATTERN } from './command-places';
 import { commandsIn, patternsToSave, resourcesOf } from './command-words';
 import { type Commands, type Finished, isPowerShell } from './commands';
 import { fetchedIn } from './fetched';
@@ -68,6 +70,21 @@ function checkHabits(input: Record<string, unknown>, directory: string, dialect:
   if ([input.run_in_background, input.is_background, input.background].includes(true)) {
     throw new ToolError(`Nothing was run: this tool has no parameter for that. ${dialect.leave}`, 'invalid_input');
   }
+}
+
+/** All that lies at these places, which may end in a pattern. */
+async function thereAt(places: readonly string[]): Promise<Map<string, Stats>> {
+  const there = new Map<string, Stats>();
+  for (const place of places) {
+    const folder = PATTERN.test(basename(place)) ? dirname(place) : place;
+    const names = await readdir(folder).catch(() => []);
+    const looking = [place, ...names.map((name) => join(folder, name))].map(async (path) => {
+      const found = await lstat(path).catch(() => null);
+      if (found) there.set(path, found);
+    });
+    await Promise.all(looking);
+  }
+  return there;
 }
 
 interface ShellNeeds {
@@ -138,6 +155,8 @@ export function shellTool({ commands, env, openFolders, fetched }: ShellNeeds): 
       for (const place of brings) fetched.add(place);
       for (const place of files) fetched.delete(place);
 
+      const outside = reach.places.filter((_, index) => reach.uses[index] === 'change');
+      const before = await thereAt(outside);
       const looking = look !== null && world && world !== 'unknown' ? { command: look, env: world.env } : undefined;
       const done = await commands
         .run({ command, directory: context.directory, sessionID: context.sessionID, chat: context.chat, timeout, signal: context.signal, looking })
@@ -145,6 +164,8 @@ export function shellTool({ commands, env, openFolders, fetched }: ShellNeeds): 
           throw new ToolError(`The command could not be started: ${error.message}`, 'not_started');
         });
       try {
+        const left = await thereAt(outside);
+        context.took([...before].flatMap(([path, found]) => (left.has(path) ? [] : found)));
         const { text: shown, truncated } = printed(done);
         if (done.reason === 'aborted') {
           throw new ToolError('The command was stopped because the turn was interrupted.', 'interrupted', shown ? [{ type: 'text', text: shown }] : undefined);

@@ -23,6 +23,7 @@ interface StepListener {
   /** A call must wait for it before it works. */
   follow(call: Call, state: CallState): Promise<void>;
   wrote: ToolContext['wrote'];
+  took: ToolContext['took'];
 }
 
 type Kind = 'edit' | 'command' | 'helper' | 'connected';
@@ -87,6 +88,7 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
         signal,
         permit,
         wrote: listener.wrote,
+        took: listener.took,
         ask: (form) => waiting(requests.askForm({ ...form, sessionID: session.id, toolCallID: call.id }, signal)),
         runHelper: (options) => waiting(runHelper(session, options, signal)),
       });

@@ -1,5 +1,5 @@
 /** Which files the steps of a chat have changed, and the way back. */
-import { existsSync, realpathSync } from 'node:fs';
+import { existsSync, realpathSync, type Stats } from 'node:fs';
 import { join, relative } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
 import { FolderGone } from '../snapshots/record';
@@ -43,6 +43,8 @@ export interface StepChanges {
   follow(call: string, state: CallState, isNext: boolean): Promise<Kept | null>;
   /** What one of its calls has just written. */
   wrote(paths: readonly string[] | null): Promise<void>;
+  /** What is gone from outside the folder since one of its calls began. */
+  took(files: readonly Stats[]): void;
   /** Null when nothing was begun. */
   end(): Promise<{ kept: Kept; files: string[] } | null>;
 }
@@ -88,6 +90,7 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
     async wrote(paths) {
       if (step && !(await step.wrote(paths))) unrecorded = true;
     },
+    took: (files) => step?.took(files),
     async end() {
       if (!step) return null;
       const { directory, from } = step;
