@@ -1,6 +1,6 @@
 /** Which of the recorded changes a chat's steps made. */
 import { dirname } from 'node:path';
-import { identityOf, isFile, isFolder, isUntouched, type Look, versionOf } from './look';
+import { identityOf, isFolder, isUntouched, type Look, versionOf } from './look';
 import { type Batch, type By, folded, type Record } from './record';
 
 /** A time between two places in the record. */
@@ -133,12 +133,14 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
   return found;
 }
 
-/** What others deleted since the first of the steps: copies that the steps made of it may be all that is left. */
-export function deletedByOthers({ batches, now }: Pick<Record, 'batches' | 'now'>, chat: string, spans: readonly Span[]): [file: string, look: Look][] {
+export type Deleted = [file: string, look: Look];
+
+/** What others deleted since the first of the steps: what the steps made of it may be all that is left. */
+export function deletedByOthers({ batches, now }: Pick<Record, 'batches' | 'now'>, chat: string, spans: readonly Span[]): Deleted[] {
   const first = Math.min(...spans.map(({ from }) => from));
   const gone = batches.flatMap(({ id, by, changes }) => {
     if (id <= first) return [];
-    const deleted = changes.flatMap(([file, before, after]): [string, Look][] => (before && isFile(before) && !after ? [[file, before]] : []));
+    const deleted = changes.flatMap(([file, before, after]): Deleted[] => (before && !after ? [[file, before]] : []));
     return deleted.filter(([file]) => !ownerOf(file, by, chat).own.length);
   });
   // Most were only moved, or were replaced in two steps.

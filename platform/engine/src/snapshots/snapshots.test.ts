@@ -224,15 +224,18 @@ describe('an undo', () => {
     expect(readdirSync(folder).sort()).toEqual(later);
   });
 
-  it('keeps copies of what the person deleted since, as they may be all that is left', async () => {
-    for (const file of ['a.jpg', 'b.jpg']) put(`in/${file}`, file);
+  it('keeps what was copied or made of what the person deleted since, as it may be all that is left', async () => {
+    for (const file of ['in/a.jpg', 'in/b.jpg', 'letter.docx', 'notes.docx', 'trips/map', 'node_modules/main/index.js']) put(file, file);
     large('in/c.raw');
-    const made = await step(() => [cpSync(at('in'), at('album'), { recursive: true }), put('new', 'agent'), put('copy', 'agent')]);
-    for (const file of ['in/a.jpg', 'in/c.raw', 'new']) drop(file);
+    const made = await step(() => {
+      cpSync(at('in'), at('album'), { recursive: true });
+      for (const file of ['new', 'copy', 'letter.pdf', 'notes.pdf', 'trips.zip', 'index.html']) put(file, `agent ${file}`);
+    });
+    for (const file of ['in/a.jpg', 'in/c.raw', 'new', 'letter.docx', 'trips', 'node_modules']) drop(file);
     const { stayed } = await back([made]);
-    expect([stayed.sort(), readdirSync(folder), readdirSync(at('album'))]).toEqual([
-      ['album/a.jpg', 'album/c.raw'],
-      ['album', 'in'],
+    expect([stayed.sort(), readdirSync(folder).sort(), readdirSync(at('album'))]).toEqual([
+      ['album/a.jpg', 'album/c.raw', 'letter.pdf', 'trips.zip'],
+      ['album', 'in', 'letter.pdf', 'notes.docx', 'trips.zip'],
       ['a.jpg', 'c.raw'],
     ]);
   });
