@@ -208,6 +208,8 @@ export interface Snapshots {
   settle(begun: { directory: string; from: number; since: number }, step: StepOptions): Promise<{ to: number; files: string[] }>;
   /** What has become of the files that steps in one folder changed, without what programs make. */
   diff(chat: string, steps: readonly Step[], withPatches: boolean): Promise<WireDiff[]>;
+  /** A step of the chat and all that it did in that folder since, undos among it. */
+  since(chat: string, step: Step): Promise<Step[]>;
   /** What `takeBack` would do just now. */
   preview(chat: string, steps: readonly Step[]): Promise<TakenBack>;
   /** Takes steps in one folder back, the earliest first, and keeps what others wrote into the same files since. */

@@ -181,6 +181,31 @@ describe('turns that were taken back', GIT_HEAVY, () => {
     }
   });
 
+  onPosix('come back as they were left, whatever the person wrote between them', async () => {
+    const chat = await bench.newChat();
+    const ask = async (command: string) => {
+      bench.model.say({ calls: [{ name: 'shell', input: { command } }] }, { text: 'Done.' });
+      await bench.ask(chat, command);
+    };
+    const look = () => readdirSync(bench.folder).map((name) => [name, read(name)]);
+    writeFileSync(at('plan.txt'), 'plan\n');
+    await ask('echo first >> plan.txt; echo first > new.txt');
+    await back(chat, (await bench.messages(chat))[0]!.id);
+    appendFileSync(at('plan.txt'), 'person\n');
+    writeFileSync(at('new.txt'), 'person\n');
+    await ask('echo second >> plan.txt; mv new.txt old.txt');
+    const versions = [look()];
+    for (let round = 0; round < 4; round++) {
+      await back(chat, (await bench.messages(chat))[0]!.id);
+      versions.push(look());
+    }
+    expect(versions[0]).toEqual([
+      ['old.txt', 'person\n'],
+      ['plan.txt', 'plan\nperson\nsecond\n'],
+    ]);
+    expect(versions.slice(2)).toEqual([versions[0], versions[1], versions[0]]);
+  });
+
   onPosix('count as never taken when the engine was killed in the middle', async () => {
     const chat = await bench.newChat();
     const count = 4000;

@@ -10,7 +10,7 @@ import { isWithin, slashes } from '../tools/places';
 import { isDiskFull } from './carry';
 import { createIgnored } from './ignored';
 import { identityOf, isFolder, isOthersFolder } from './look';
-import { deletedByOthers, ownChanges, tracesOf } from './own-changes';
+import { deletedByOthers, ownChanges, stepsSince, tracesOf } from './own-changes';
 import { AWAY, actsOf, mend, Outdated, putBack } from './put-back';
 import { createRecord, FolderGone, type Record, type Worker } from './record';
 import { changesSince, rowsOfPlan } from './rows';
@@ -255,6 +255,10 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
       const record = await recordOf(steps[0]!.directory);
       await record.update();
       return changesSince(record, chat, steps, withPatches);
+    },
+
+    async since(chat, { directory, from }) {
+      return stepsSince(await recordOf(directory), chat, from).map((span) => ({ directory, ...span }));
     },
 
     async preview(chat, steps): Promise<TakenBack> {

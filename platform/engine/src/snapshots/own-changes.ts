@@ -133,6 +133,16 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
   return found;
 }
 
+/** The chat's steps since a time in the record, undos among them. */
+export function stepsSince({ batches }: Pick<Record, 'batches'>, chat: string, from: number): Span[] {
+  const steps = new Map<number, Span>();
+  for (const { id, by } of batches) {
+    const own = id > from ? by.find((each) => each.chat === chat) : undefined;
+    if (own) steps.set(own.since, { from: steps.get(own.since)?.from ?? id - 1, to: id });
+  }
+  return [...steps.values()];
+}
+
 export type Deleted = [file: string, look: Look];
 
 /** What others deleted since the first of the steps: what the steps made of it may be all that is left. */
