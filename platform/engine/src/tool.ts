@@ -55,8 +55,8 @@ export interface ToolContext {
   permit(request: Pick<WirePermissionRequest, 'action' | 'resources'> & Partial<Pick<WirePermissionRequest, 'save' | 'message' | 'metadata'>>): Promise<void>;
   /** Says which files the call has just written or deleted, by their whole paths: an undo tells them from what others did meanwhile. Null when the call broke off and nobody knows. */
   wrote(paths: readonly string[] | null): Promise<void>;
-  /** Says what is gone from places outside the folder since the call began: an undo keeps what may be made of it. */
-  took(files: readonly Stats[]): void;
+  /** Says which files and folders elsewhere the call may move, copy or convert: once they are gone, an undo keeps what may be made of them. */
+  uses(sources: ReadonlyMap<string, Stats>): void;
   /** Shows a form and waits for the answer; throws a ToolError when it is dismissed. */
   ask(form: Pick<WireForm, 'title' | 'fields'>): Promise<Answered>;
   /** Runs a helper chat to its end and gives its last text. */
@@ -150,8 +150,8 @@ export interface BegunStep {
   work(isNext: boolean): Promise<void>;
   /** Some of what it did, by these whole paths; null: it may have changed anything. False when that can't be taken back. */
   wrote(paths: readonly string[] | null): Promise<boolean>;
-  /** What is gone from outside the folder since. */
-  took(files: readonly Stats[]): void;
+  /** It may make something of these files and folders elsewhere. */
+  uses(sources: ReadonlyMap<string, Stats>): void;
   /** Records the end, and gives the files that the step changed, without what programs make. */
   end(): Promise<{ to: number; files: string[] }>;
 }

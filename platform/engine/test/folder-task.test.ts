@@ -330,19 +330,29 @@ onPosix.each<[string, string[], string[]]>([
   await careful.close();
 });
 
-onPosix('leaves what a command brought in from elsewhere, also when it changed that at once', async () => {
+onPosix('leaves what commands made of files elsewhere that are gone by now', async () => {
   const downloads = join(bench.data, 'Downloads');
   mkdirSync(downloads);
-  for (const name of ['one.jpg', 'two.jpg']) writeFileSync(join(downloads, name), name);
+  for (const name of ['one.jpg', 'two.jpg', 'letter.docx', 'data.csv', 'list.csv']) writeFileSync(join(downloads, name), name);
   writeFileSync(at('page.html'), 'old');
-  const command = `mv ${downloads}/*.jpg . && for photo in *.jpg; do echo "small $photo" > small && mv small $photo; done; echo new > new && mv new page.html`;
-  bench.model.say({ calls: [{ name: 'shell', input: { command } }] }, { calls: [{ name: 'shell', input: { command: 'echo x > made; rm one.jpg' } }] });
+  const commands = [
+    `mv ${downloads}/*.jpg . && for photo in *.jpg; do echo "small $photo" > small && mv small $photo; done; echo new > new && mv new page.html`,
+    `cat ${downloads}/letter.docx > letter.txt`,
+    `cp ${downloads}/data.csv .`,
+    `mv ${downloads}/list.csv . && wc list.csv > count`,
+    'rm one.jpg',
+  ];
+  bench.model.say(...commands.map((command) => ({ calls: [{ name: 'shell', input: { command } }] })), { text: 'Done.' });
   const chat = await bench.newChat();
-  await bench.ask(chat, 'Use my photos');
+  await bench.ask(chat, 'Use my files');
+  rmSync(join(downloads, 'letter.docx'));
   const [first] = await bench.messages(chat);
-  const { body } = await bench.call('POST', `/api/session/${chat}/revert/stage`, { messageID: first!.id, files: true });
-  expect(body).toMatchObject({ stayed: ['one.jpg', 'two.jpg'], asides: [], lost: [] });
+  const { body } = await bench.call<{ stayed: string[] }>('POST', `/api/session/${chat}/revert/stage`, { messageID: first!.id, files: true });
+  expect(body).toMatchObject({ asides: [], lost: [] });
+  expect(body.stayed.sort()).toEqual(['letter.txt', 'list.csv', 'one.jpg', 'two.jpg']);
   expect(readdirSync(bench.folder).map((name) => [name, read(name)])).toEqual([
+    ['letter.txt', 'letter.docx'],
+    ['list.csv', 'list.csv'],
     ['one.jpg', 'small one.jpg\n'],
     ['page.html', 'old'],
     ['two.jpg', 'small two.jpg\n'],

@@ -150,8 +150,9 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
         } else await record.wrote(worker, paths).catch((error: Error) => log(`folder record: ${error.message}`));
         return record.isWhole || paths?.every((path) => step.files?.includes(path) || !isWithin(path, root)) === true;
       },
-      took(files) {
-        if (files.length) worker.taken = [...(worker.taken ?? []), ...files.map(({ ino: inode, birthtimeMs: born }) => identityOf({ inode, born }))];
+      uses(sources) {
+        const found = [...sources].map(([path, { ino: inode, birthtimeMs: born }]): [string, string] => [path, identityOf({ inode, born })]);
+        if (found.length) worker.sources = [...(worker.sources ?? []), ...found];
       },
       end: () => turn.then(() => end(record, worker, from ?? known)),
     };

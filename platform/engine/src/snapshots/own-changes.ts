@@ -1,6 +1,6 @@
 /** Which of the recorded changes a chat's steps made. */
 import { dirname } from 'node:path';
-import { identityOf, isFolder, isUntouched, type Look, versionOf } from './look';
+import { identityOf, isFolder, isUntouched, type Look, statsOf, versionOf } from './look';
 import { type Batch, type By, folded, type Record } from './record';
 
 /** A time between two places in the record. */
@@ -53,6 +53,18 @@ export function ownerOf(file: string, by: readonly By[], chat: string): { own: B
 
 const isAlike = (a: Look | null, b: Look | null) => (a && b ? versionOf(a) === versionOf(b) : a === b);
 
+/** Tells whether something is gone from elsewhere, and didn't just move here. */
+function createIsGone(batches: readonly Batch[]) {
+  const known = new Map<string, boolean>();
+  let arrived: ReadonlySet<string> | undefined;
+  return ([path, identity]: [path: string, identity: string]) => {
+    if (!known.has(path)) known.set(path, statsOf(path) === null);
+    if (!known.get(path)) return false;
+    arrived ??= new Set(batches.flatMap(({ changes }) => changes.flatMap(([, , after]) => (after ? identityOf(after) : []))));
+    return !arrived.has(identity);
+  };
+}
+
 /** The earliest first. */
 export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'contents'>, chat: string, spans: readonly Span[]): OwnChange[] {
   const found: OwnChange[] = [];
@@ -62,12 +74,7 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
   const touched = new Map<Span, { items: Set<string>; places: Set<string> }>();
   /** Seen before a tool had said that it was its work. */
   const early = new Map<string, { before: Look | null; after: Look | null }>();
-  let arrived: ReadonlySet<string> | undefined;
-  /** What only moved here is whole: nothing else needs to stay for it. */
-  const hasArrived = (identity: string) => {
-    arrived ??= new Set(batches.flatMap(({ changes }) => changes.flatMap(([, , after]) => (after ? identityOf(after) : []))));
-    return arrived.has(identity);
-  };
+  const isGone = createIsGone(batches);
   for (const { id, by, changes, told } of batches) {
     const span = spans.find(({ from, to }) => id > from && id <= to);
     if (!span) continue;
@@ -105,8 +112,8 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
       const since = Math.min(...own.map((step) => step.since)) - TICK;
       // Network disks often keep no time of birth.
       const isOld = (look: Look) => (look.born > 0 && look.born < since) || (!isFolder(look) && look.time < since);
-      const isMadeOfTaken = !before && own.some(({ taken }) => taken?.some((identity) => !hasArrived(identity)));
-      if (isNew && after && !isNamed && (isMadeOfTaken || isOld(after))) older.push({ change, since, span });
+      const isAllThatIsLeft = !before && own.some(({ sources }) => sources?.some(isGone));
+      if (isNew && after && !isNamed && (isAllThatIsLeft || isOld(after))) older.push({ change, since, span });
     }
   }
   if (!older.length) return found;

@@ -22,8 +22,8 @@ export interface Worker {
   isLate?: true;
   /** Nobody saw its end: others may have had a part in its changes. */
   isCutOff?: true;
-  /** Files and folders that are gone from elsewhere since: what it made here may be all that is left of them. */
-  taken?: string[];
+  /** Files and folders elsewhere: once they are gone, what it made of them here may be all that is left. */
+  sources?: [path: string, identity: string][];
   isOver?: true;
   /** Folders whose record knows already what it changed. */
   noted: Set<string>;

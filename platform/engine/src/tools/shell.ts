@@ -1,18 +1,20 @@
 /** The tool that runs a command. */
 import type { Stats } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { basename, dirname, join, resolve, win32 } from 'node:path';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { lookIn } from '@agent-vantle/shell-words';
+import picomatch from 'picomatch';
 import { type Tool, ToolError } from '../tool';
-import { outsideFolders, PATTERN } from './command-places';
+import { outsideFolders, PATTERN, type Reach } from './command-places';
 import { commandsIn, patternsToSave, resourcesOf } from './command-words';
 import { type Commands, type Finished, isPowerShell } from './commands';
 import { fetchedIn } from './fetched';
 import { lookingWorld } from './git-programs';
 import { count, schema, text } from './input';
 import { LIMIT, shorten } from './output';
-import { askForFolders, checkFolder, keepFromOwn } from './places';
+import { askForFolders, checkFolder, isWithin, keepFromOwn, real } from './places';
 
 const DEFAULT_TIMEOUT = 120_000;
 const MAX_TIMEOUT = 3_600_000;
@@ -72,19 +74,26 @@ function checkHabits(input: Record<string, unknown>, directory: string, dialect:
   }
 }
 
-/** All that lies at these places, which may end in a pattern. */
-async function thereAt(places: readonly string[]): Promise<Map<string, Stats>> {
-  const there = new Map<string, Stats>();
-  for (const place of places) {
-    const folder = PATTERN.test(basename(place)) ? dirname(place) : place;
-    const names = await readdir(folder).catch(() => []);
-    const looking = [place, ...names.map((name) => join(folder, name))].map(async (path) => {
+/** More than so many are too many to keep an eye on. */
+const MOST_SOURCES = 1000;
+
+/** Files and folders elsewhere that a command may move, copy or convert; what lies there only for a while is nobody's. */
+async function sourcesOf({ places, uses }: Reach, directory: string): Promise<Map<string, Stats>> {
+  const passing = (await Promise.all([tmpdir(), '/tmp'].map(real))).filter((folder) => !isWithin(directory, folder));
+  const sources = new Map<string, Stats>();
+  for (const [index, place] of places.entries()) {
+    if (uses[index] === 'run' || passing.some((folder) => isWithin(place, folder))) continue;
+    const isPattern = PATTERN.test(basename(place));
+    const folder = isPattern ? dirname(place) : place;
+    const names = isPattern || uses[index] === 'change' ? await readdir(folder).catch(() => []) : [];
+    const fits = isPattern ? picomatch(basename(place)) : () => true;
+    const fitting = names.filter((name) => fits(name)).slice(0, MOST_SOURCES);
+    for (const path of [place, ...fitting.map((name) => join(folder, name))]) {
       const found = await lstat(path).catch(() => null);
-      if (found) there.set(path, found);
-    });
-    await Promise.all(looking);
+      if (found) sources.set(path, found);
+    }
   }
-  return there;
+  return sources;
 }
 
 interface ShellNeeds {
@@ -155,8 +164,7 @@ export function shellTool({ commands, env, openFolders, fetched }: ShellNeeds): 
       for (const place of brings) fetched.add(place);
       for (const place of files) fetched.delete(place);
 
-      const outside = reach.places.filter((_, index) => reach.uses[index] === 'change');
-      const before = await thereAt(outside);
+      if (look === null) context.uses(await sourcesOf(reach, context.directory));
       const looking = look !== null && world && world !== 'unknown' ? { command: look, env: world.env } : undefined;
       const done = await commands
         .run({ command, directory: context.directory, sessionID: context.sessionID, chat: context.chat, timeout, signal: context.signal, looking })
@@ -164,8 +172,6 @@ export function shellTool({ commands, env, openFolders, fetched }: ShellNeeds): 
           throw new ToolError(`The command could not be started: ${error.message}`, 'not_started');
         });
       try {
-        const left = await thereAt(outside);
-        context.took([...before].flatMap(([path, found]) => (left.has(path) ? [] : found)));
         const { text: shown, truncated } = printed(done);
         if (done.reason === 'aborted') {
           throw new ToolError('The command was stopped because the turn was interrupted.', 'interrupted', shown ? [{ type: 'text', text: shown }] : undefined);

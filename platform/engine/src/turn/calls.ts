@@ -23,7 +23,7 @@ interface StepListener {
   /** A call must wait for it before it works. */
   follow(call: Call, state: CallState): Promise<void>;
   wrote: ToolContext['wrote'];
-  took: ToolContext['took'];
+  uses: ToolContext['uses'];
 }
 
 type Kind = 'edit' | 'command' | 'helper' | 'connected';
@@ -88,7 +88,7 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
         signal,
         permit,
         wrote: listener.wrote,
-        took: listener.took,
+        uses: listener.uses,
         ask: (form) => waiting(requests.askForm({ ...form, sessionID: session.id, toolCallID: call.id }, signal)),
         runHelper: (options) => waiting(runHelper(session, options, signal)),
       });

@@ -43,8 +43,8 @@ export interface StepChanges {
   follow(call: string, state: CallState, isNext: boolean): Promise<Kept | null>;
   /** What one of its calls has just written. */
   wrote(paths: readonly string[] | null): Promise<void>;
-  /** What is gone from outside the folder since one of its calls began. */
-  took(files: readonly Stats[]): void;
+  /** One of its calls may make something of these files and folders elsewhere. */
+  uses(sources: ReadonlyMap<string, Stats>): void;
   /** Null when nothing was begun. */
   end(): Promise<{ kept: Kept; files: string[] } | null>;
 }
@@ -90,7 +90,7 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
     async wrote(paths) {
       if (step && !(await step.wrote(paths))) unrecorded = true;
     },
-    took: (files) => step?.took(files),
+    uses: (sources) => step?.uses(sources),
     async end() {
       if (!step) return null;
       const { directory, from } = step;
