@@ -53,15 +53,18 @@ export function ownerOf(file: string, by: readonly By[], chat: string): { own: B
 
 const isAlike = (a: Look | null, b: Look | null) => (a && b ? versionOf(a) === versionOf(b) : a === b);
 
-/** Tells whether something is gone from elsewhere, and didn't just move here. */
-function createIsGone(batches: readonly Batch[]) {
-  const known = new Map<string, boolean>();
+/** Tells whether something of these is gone from elsewhere, and didn't just move here. */
+function createAreGone(batches: readonly Batch[]): (sources: By['sources']) => boolean {
+  const known = new Map<By['sources'], boolean>([[undefined, false]]);
   let arrived: ReadonlySet<string> | undefined;
-  return ([path, identity]: [path: string, identity: string]) => {
-    if (!known.has(path)) known.set(path, statsOf(path) === null);
-    if (!known.get(path)) return false;
+  const hasArrived = (identity: string) => {
     arrived ??= new Set(batches.flatMap(({ changes }) => changes.flatMap(([, , after]) => (after ? identityOf(after) : []))));
-    return !arrived.has(identity);
+    return arrived.has(identity);
+  };
+  const isGone = ([path, identity]: [path: string, identity: string]) => !statsOf(path) && !hasArrived(identity);
+  return (sources) => {
+    if (!known.has(sources)) known.set(sources, sources!.some(isGone));
+    return known.get(sources)!;
   };
 }
 
@@ -74,7 +77,7 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
   const touched = new Map<Span, { items: Set<string>; places: Set<string> }>();
   /** Seen before a tool had said that it was its work. */
   const early = new Map<string, { before: Look | null; after: Look | null }>();
-  const isGone = createIsGone(batches);
+  const areGone = createAreGone(batches);
   for (const { id, by, changes, told } of batches) {
     const span = spans.find(({ from, to }) => id > from && id <= to);
     if (!span) continue;
@@ -112,7 +115,7 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
       const since = Math.min(...own.map((step) => step.since)) - TICK;
       // Network disks often keep no time of birth.
       const isOld = (look: Look) => (look.born > 0 && look.born < since) || (!isFolder(look) && look.time < since);
-      const isAllThatIsLeft = !before && own.some(({ sources }) => sources?.some(isGone));
+      const isAllThatIsLeft = !before && own.some(({ sources }) => areGone(sources));
       if (isNew && after && !isNamed && (isAllThatIsLeft || isOld(after))) older.push({ change, since, span });
     }
   }
