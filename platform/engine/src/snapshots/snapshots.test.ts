@@ -226,16 +226,20 @@ describe('an undo', () => {
 
   it('keeps what was copied or made of what the person deleted since, as it may be all that is left', async () => {
     for (const file of ['in/a.jpg', 'in/b.jpg', 'letter.docx', 'notes.docx', 'trips/map', 'node_modules/main/index.js']) put(file, file);
+    for (const file of ['plan.odt', 'in/plan.odt']) put(file, 'plan');
+    put('../plan.txt', 'from elsewhere');
     large('in/c.raw');
+    await age();
     const made = await step(() => {
       cpSync(at('in'), at('album'), { recursive: true });
+      move('../plan.txt', 'plan.txt');
       for (const file of ['new', 'copy', 'letter.pdf', 'notes.pdf', 'trips.zip', 'index.html']) put(file, `agent ${file}`);
     });
-    for (const file of ['in/a.jpg', 'in/c.raw', 'new', 'letter.docx', 'trips', 'node_modules']) drop(file);
+    for (const file of ['in/a.jpg', 'in/c.raw', 'new', 'letter.docx', 'plan.odt', 'trips', 'node_modules']) drop(file);
     const { stayed } = await back([made]);
     expect([stayed.sort(), readdirSync(folder).sort(), readdirSync(at('album'))]).toEqual([
-      ['album/a.jpg', 'album/c.raw', 'letter.pdf', 'trips.zip'],
-      ['album', 'in', 'letter.pdf', 'notes.docx', 'trips.zip'],
+      ['album/a.jpg', 'album/c.raw', 'letter.pdf', 'plan.txt', 'trips.zip'],
+      ['album', 'in', 'letter.pdf', 'notes.docx', 'plan.txt', 'trips.zip'],
       ['a.jpg', 'c.raw'],
     ]);
   });

@@ -61,10 +61,10 @@ function sourcesAmong(contents: Contents, changes: readonly OwnChange[], deleted
   const made = new Set(changes.flatMap(({ after, isFetched }) => (after && !isFetched ? versionOf(after) : [])));
   const gone = deleted.filter(([, look]) => !made.has(versionOf(look)));
   const held = new Map(gone.flatMap(([, look]) => (look.size ? [[contents.hashOf(look) ?? look.size, look] as const] : [])));
-  const named = new Map(gone.flatMap(([file, look]) => (isMade(file) ? [] : [[nameOf(file), look] as const])));
-  return ({ file, before, after }) => {
+  const named = new Map(gone.flatMap(([file, look]) => (isMade(file) || isLink(look) ? [] : [[nameOf(file), look] as const])));
+  return ({ file, before, after, isFetched }) => {
     if (!gone.length || !after || !isFile(after)) return;
-    return held.get(contents.hashOf(after) ?? '') ?? held.get(after.size) ?? (before ? undefined : named.get(nameOf(file)));
+    return held.get(contents.hashOf(after) ?? '') ?? held.get(after.size) ?? (before || isFetched ? undefined : named.get(nameOf(file)));
   };
 }
 
