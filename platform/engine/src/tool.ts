@@ -2,6 +2,7 @@
  * The seam between the agent loop and everything it can do: the loop offers tools to the model and runs them,
  * tools know nothing of the loop but this context.
  */
+import type { Stats } from 'node:fs';
 import type {
   WireDiff,
   WireForm,
@@ -56,6 +57,8 @@ export interface ToolContext {
   permit(request: Pick<WirePermissionRequest, 'action' | 'resources'> & Partial<Pick<WirePermissionRequest, 'save' | 'message' | 'metadata'>>): Promise<void>;
   /** Says which files the call has just written or deleted, by their whole paths: an undo tells them from what others did meanwhile. Null when the call broke off and nobody knows. */
   wrote(paths: readonly string[] | null): Promise<void>;
+  /** Says which files and folders elsewhere the call may move, copy or convert: once they are gone, an undo keeps what may be made of them. */
+  uses(sources: ReadonlyMap<string, Stats>): void;
   /** Shows a form and waits for the answer; throws a ToolError when it is dismissed. */
   ask(form: Pick<WireForm, 'title' | 'fields'>): Promise<Answered>;
   /** Runs a helper chat to its end and gives its last text. */
@@ -149,6 +152,8 @@ export interface BegunStep {
   work(isNext: boolean): Promise<void>;
   /** Some of what it did, by these whole paths; null: it may have changed anything. False when that can't be taken back. */
   wrote(paths: readonly string[] | null): Promise<boolean>;
+  /** It may make something of these files and folders elsewhere. */
+  uses(sources: ReadonlyMap<string, Stats>): void;
   /** Records the end, and gives the files that the step changed, without what programs make. */
   end(): Promise<{ to: number; files: string[] }>;
 }
@@ -205,6 +210,8 @@ export interface Snapshots {
   settle(begun: { directory: string; from: number; since: number }, step: StepOptions): Promise<{ to: number; files: string[] }>;
   /** What has become of the files that steps in one folder changed, without what programs make. */
   diff(chat: string, steps: readonly Step[], withPatches: boolean): Promise<WireDiff[]>;
+  /** A step of the chat and all that it did in that folder since, undos among it. */
+  since(chat: string, step: Step): Promise<Step[]>;
   /** What `takeBack` would do just now. */
   preview(chat: string, steps: readonly Step[]): Promise<TakenBack>;
   /** Takes steps in one folder back, the earliest first, and keeps what others wrote into the same files since. */

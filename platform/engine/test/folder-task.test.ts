@@ -181,6 +181,31 @@ describe('turns that were taken back', GIT_HEAVY, () => {
     }
   });
 
+  onPosix('come back as they were left, whatever the person wrote between them', async () => {
+    const chat = await bench.newChat();
+    const ask = async (command: string) => {
+      bench.model.say({ calls: [{ name: 'shell', input: { command } }] }, { text: 'Done.' });
+      await bench.ask(chat, command);
+    };
+    const look = () => readdirSync(bench.folder).map((name) => [name, read(name)]);
+    writeFileSync(at('plan.txt'), 'plan\n');
+    await ask('echo first >> plan.txt; echo first > new.txt');
+    await back(chat, (await bench.messages(chat))[0]!.id);
+    appendFileSync(at('plan.txt'), 'person\n');
+    writeFileSync(at('new.txt'), 'person\n');
+    await ask('echo second >> plan.txt; mv new.txt old.txt');
+    const versions = [look()];
+    for (let round = 0; round < 4; round++) {
+      await back(chat, (await bench.messages(chat))[0]!.id);
+      versions.push(look());
+    }
+    expect(versions[0]).toEqual([
+      ['old.txt', 'person\n'],
+      ['plan.txt', 'plan\nperson\nsecond\n'],
+    ]);
+    expect(versions.slice(2)).toEqual([versions[0], versions[1], versions[0]]);
+  });
+
   onPosix('count as never taken when the engine was killed in the middle', async () => {
     const chat = await bench.newChat();
     const count = 4000;
@@ -303,6 +328,35 @@ onPosix.each<[string, string[], string[]]>([
   expect([mine.map((name) => readFileSync(file(name), 'utf8')), existsSync(file('x.txt')), body]).toMatchObject([written, false, { lost: [], asides: [] }]);
   expect(written[2]).toBe(old + decisions.map((__, index) => `person ${index + 1}\n`).join(''));
   await careful.close();
+});
+
+onPosix('leaves what commands made of files elsewhere that are gone by now', async () => {
+  const downloads = join(bench.data, 'Downloads');
+  mkdirSync(downloads);
+  for (const name of ['one.jpg', 'two.jpg', 'letter.docx', 'data.csv', 'list.csv']) writeFileSync(join(downloads, name), name);
+  writeFileSync(at('page.html'), 'old');
+  const commands = [
+    `mv ${downloads}/*.jpg . && for photo in *.jpg; do echo "small $photo" > small && mv small $photo; done; echo new > new && mv new page.html`,
+    `cat ${downloads}/letter.docx > letter.txt`,
+    `cp ${downloads}/data.csv .`,
+    `mv ${downloads}/list.csv . && wc list.csv > count`,
+    'rm one.jpg',
+  ];
+  bench.model.say(...commands.map((command) => ({ calls: [{ name: 'shell', input: { command } }] })), { text: 'Done.' });
+  const chat = await bench.newChat();
+  await bench.ask(chat, 'Use my files');
+  rmSync(join(downloads, 'letter.docx'));
+  const [first] = await bench.messages(chat);
+  const { body } = await bench.call<{ stayed: string[] }>('POST', `/api/session/${chat}/revert/stage`, { messageID: first!.id, files: true });
+  expect(body).toMatchObject({ asides: [], lost: [] });
+  expect(body.stayed.sort()).toEqual(['letter.txt', 'list.csv', 'one.jpg', 'two.jpg']);
+  expect(readdirSync(bench.folder).map((name) => [name, read(name)])).toEqual([
+    ['letter.txt', 'letter.docx'],
+    ['list.csv', 'list.csv'],
+    ['one.jpg', 'small one.jpg\n'],
+    ['page.html', 'old'],
+    ['two.jpg', 'small two.jpg\n'],
+  ]);
 });
 
 onPosix('takes back what a helper had done when the engine was killed', async () => {

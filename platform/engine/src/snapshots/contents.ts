@@ -13,12 +13,13 @@ import { identityOf, isFile, isLink, type Look, lookAt, pause, statsOf, versionO
 import { onDisk } from './names';
 
 export const LARGEST_COPY = 20 * 1024 * 1024;
-/** What the copies of one folder may take; files that the agent names have room in any case. */
+/** What the copies of the files in one folder may take; files that the agent names have room in any case. */
 const MOST_COPIED = 1024 ** 3;
-/** Deleted files under their second names take room that the person may want: only so much, and for so long; more for an hour. */
-const MOST_LINKED = 8 * 1024 ** 3;
-const LONGEST_LINKED = 7 * 24 * 3_600_000;
-const LEAST_LINKED = 3_600_000;
+/** What went takes room that the person may want: beyond the latest, only so much, and for so long; more for an hour. */
+const MOST_LATEST = MOST_COPIED / 2;
+const MOST_GONE = 8 * 1024 ** 3;
+const LONGEST_GONE = 7 * 24 * 3_600_000;
+const LEAST_GONE = 3_600_000;
 /** How long other chats may have to wait for a batch, in ms. */
 const SLICE = 10;
 
@@ -38,7 +39,7 @@ export function createContents(place: string) {
     if (!whole.has(hash)) whole.set(hash, statsOf(join(copies, hash))?.size === size);
     if (whole.get(hash)) note(version, hash, size);
   }
-  let total = [...sizes.values()].reduce((sum, size) => sum + size, 0);
+  let total = 0;
   function note(version: string, hash: string, size: number): void {
     hashes.set(version, hash);
     sizes.set(hash, size);
@@ -119,10 +120,17 @@ export function createContents(place: string) {
     }
   }
 
+  /** Only copies of files that are there count towards their limit. */
+  function count(present: Iterable<string>): void {
+    const copied = new Set([...present].flatMap((version) => hashes.get(version) ?? []));
+    total = [...copied].reduce((sum, hash) => sum + sizes.get(hash)!, 0);
+  }
+
   return {
     isHeld,
     isCopied,
     copy,
+    count,
 
     /** Gives files that aren't copied a second name, until the time is over. */
     async name(files: Iterable<readonly [path: string, look: Look]>, until = Number.POSITIVE_INFINITY): Promise<void> {
@@ -231,34 +239,38 @@ export function createContents(place: string) {
 
     /**
      * Lets go of what nobody needs, and of second names of files that are still there. `needed`: versions that steps changed,
-     * the latest first; `present`: those that are in the folder.
+     * the latest first, and when that was; `present`: those that are in the folder.
      */
-    async tidy(needed: ReadonlySet<string>, present: ReadonlySet<string>): Promise<void> {
+    async tidy(needed: ReadonlyMap<string, number>, present: ReadonlySet<string>): Promise<void> {
+      const { bavail, bsize } = await statfs(place);
+      let room = Math.min(MOST_GONE, bavail * bsize);
+      const hasRoom = (size: number, since: number) => {
+        room -= size;
+        return Date.now() - since < (room > 0 ? LONGEST_GONE : LEAST_GONE);
+      };
+
       const kept = new Map<string, Copied>();
-      let copied = 0;
-      for (const version of [...present, ...needed]) {
+      let latest = 0;
+      for (const version of new Set([...present, ...needed.keys()])) {
         const hash = hashes.get(version);
-        const size = hash ? sizes.get(hash)! : 0;
-        if (!present.has(version)) copied += size;
-        if (hash && copied <= MOST_COPIED / 2) kept.set(version, { version, hash, size });
+        if (!hash) continue;
+        const size = sizes.get(hash)!;
+        if (!present.has(version)) latest += size;
+        if (latest <= MOST_LATEST || hasRoom(size, needed.get(version)!)) kept.set(version, { version, hash, size });
       }
       if (kept.size < hashes.size) {
         journal.tidy([...kept.values()]);
         hashes.clear();
         sizes.clear();
         for (const { version, hash, size } of kept.values()) note(version, hash, size);
-        total = [...sizes.values()].reduce((sum, size) => sum + size, 0);
       }
+      count(present);
       // Copies are made meanwhile: nothing may come between looking and removing.
       for (const name of namesOf(copies)) if (!sizes.has(name)) rmSync(join(copies, name), { force: true });
 
-      const { bavail, bsize } = await statfs(place);
-      let room = Math.min(MOST_LINKED, bavail * bsize);
       const names = namesOf(links).map((name) => ({ name, look: lookAt(join(links, name)) }));
       for (const { name, look } of names.sort((a, b) => (a.look?.size ?? 0) - (b.look?.size ?? 0))) {
-        const isWanted = look && needed.has(name) && !present.has(name) && !hashes.has(name);
-        if (isWanted) room -= look.size;
-        if (isWanted && Date.now() - look.changed < (room > 0 ? LONGEST_LINKED : LEAST_LINKED)) continue;
+        if (look && needed.has(name) && !present.has(name) && !hashes.has(name) && hasRoom(look.size, look.changed)) continue;
         linked.delete(name);
         rmSync(join(links, name), { force: true });
       }

@@ -8,6 +8,9 @@ const MADE = /(?:^|\/)(?:node_modules|__pycache__|\.git|\.next|\.nuxt|\.turbo|\.
 /** Settings that people write by hand, though they keep them out of their repositories. */
 const BY_HAND = /(?:^|\/)\.env(?:\.[^/]*)?$/;
 
+/** Programs make it again at any time. */
+export const isMade = (file: string) => MADE.test(file);
+
 export function createIgnored(root: string): (file: string) => boolean {
   const rules = new Map<string, Ignore | null>();
   const rulesIn = (folder: string) => {
@@ -21,7 +24,7 @@ export function createIgnored(root: string): (file: string) => boolean {
     return rules.get(folder);
   };
   return (file) => {
-    if (MADE.test(file)) return true;
+    if (isMade(file)) return true;
     if (BY_HAND.test(file)) return false;
     for (let folder = dirname(file); ; folder = dirname(folder)) {
       const found = rulesIn(folder)?.test(folder === '.' ? file : file.slice(folder.length + 1));

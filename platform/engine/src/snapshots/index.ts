@@ -9,8 +9,8 @@ import type { BegunStep, Leave, PutBackFiles, Snapshots, Step, StepOptions, Take
 import { isWithin, slashes } from '../tools/places';
 import { isDiskFull } from './carry';
 import { createIgnored } from './ignored';
-import { isFolder, isOthersFolder } from './look';
-import { deletedByOthers, ownChanges, tracesOf } from './own-changes';
+import { identityOf, isFolder, isOthersFolder } from './look';
+import { deletedByOthers, ownChanges, stepsSince, tracesOf } from './own-changes';
 import { AWAY, actsOf, mend, Outdated, putBack } from './put-back';
 import { createRecord, FolderGone, type Record, type Worker } from './record';
 import { changesSince, rowsOfPlan } from './rows';
@@ -150,6 +150,10 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
         } else await record.wrote(worker, paths).catch((error: Error) => log(`folder record: ${error.message}`));
         return record.isWhole || paths?.every((path) => step.files?.includes(path) || !isWithin(path, root)) === true;
       },
+      uses(sources) {
+        const found = [...sources].map(([path, { ino: inode, birthtimeMs: born }]): [string, string] => [path, identityOf({ inode, born })]);
+        if (found.length) worker.sources = [...(worker.sources ?? []), ...found];
+      },
       end: () => turn.then(() => end(record, worker, from ?? known)),
     };
   }
@@ -252,6 +256,10 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
       const record = await recordOf(steps[0]!.directory);
       await record.update();
       return changesSince(record, chat, steps, withPatches);
+    },
+
+    async since(chat, { directory, from }) {
+      return stepsSince(await recordOf(directory), chat, from).map((span) => ({ directory, ...span }));
     },
 
     async preview(chat, steps): Promise<TakenBack> {

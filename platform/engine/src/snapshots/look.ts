@@ -26,7 +26,7 @@ export const isFile = ({ mode }: Look) => (mode & TYPE) === 0o100000;
 export const rights = ({ mode }: Look) => mode & 0o7777;
 
 /** The same for a file under every name it ever has. */
-export const identityOf = ({ inode, born }: Look) => `${inode}-${born}`;
+export const identityOf = ({ inode, born }: Pick<Look, 'inode' | 'born'>) => `${inode}-${born}`;
 /** The same as long as nobody writes into it. Disks give the numbers of deleted files to new ones, which are born later. */
 export const versionOf = (look: Look) => `${identityOf(look)}-${look.size}-${look.time}${look.edition === undefined ? '' : `-${look.edition}`}`;
 

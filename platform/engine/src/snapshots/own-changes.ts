@@ -1,6 +1,6 @@
 /** Which of the recorded changes a chat's steps made. */
 import { dirname } from 'node:path';
-import { identityOf, isFile, isFolder, isUntouched, type Look, versionOf } from './look';
+import { identityOf, isFolder, isUntouched, type Look, statsOf, versionOf } from './look';
 import { type Batch, type By, folded, type Record } from './record';
 
 /** A time between two places in the record. */
@@ -20,7 +20,7 @@ export interface OwnChange {
   isSure: boolean;
   /** Others were at work at the same time, and it may be theirs. */
   isShared: boolean;
-  /** What came is older than the step, which took it from outside the folder. */
+  /** What came is older than the step, which took it from outside the folder, or may be made of such. */
   isFetched: boolean;
 }
 
@@ -53,15 +53,31 @@ export function ownerOf(file: string, by: readonly By[], chat: string): { own: B
 
 const isAlike = (a: Look | null, b: Look | null) => (a && b ? versionOf(a) === versionOf(b) : a === b);
 
+/** Tells whether something of these is gone from elsewhere, and didn't just move here. */
+function createAreGone(batches: readonly Batch[]): (sources: By['sources']) => boolean {
+  const known = new Map<By['sources'], boolean>([[undefined, false]]);
+  let arrived: ReadonlySet<string> | undefined;
+  const hasArrived = (identity: string) => {
+    arrived ??= new Set(batches.flatMap(({ changes }) => changes.flatMap(([, , after]) => (after ? identityOf(after) : []))));
+    return arrived.has(identity);
+  };
+  const isGone = ([path, identity]: [path: string, identity: string]) => !statsOf(path) && !hasArrived(identity);
+  return (sources) => {
+    if (!known.has(sources)) known.set(sources, sources!.some(isGone));
+    return known.get(sources)!;
+  };
+}
+
 /** The earliest first. */
 export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'contents'>, chat: string, spans: readonly Span[]): OwnChange[] {
   const found: OwnChange[] = [];
-  /** What looks older than the step that it came with. */
+  /** What looks older than the step that it came with, or may be made of what does. */
   const older: { change: OwnChange; since: number; span: Span }[] = [];
   /** What each step found in the folder and changed or moved, and where. */
   const touched = new Map<Span, { items: Set<string>; places: Set<string> }>();
   /** Seen before a tool had said that it was its work. */
   const early = new Map<string, { before: Look | null; after: Look | null }>();
+  const areGone = createAreGone(batches);
   for (const { id, by, changes, told } of batches) {
     const span = spans.find(({ from, to }) => id > from && id <= to);
     if (!span) continue;
@@ -99,7 +115,8 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
       const since = Math.min(...own.map((step) => step.since)) - TICK;
       // Network disks often keep no time of birth.
       const isOld = (look: Look) => (look.born > 0 && look.born < since) || (!isFolder(look) && look.time < since);
-      if (isNew && after && !isNamed && isOld(after)) older.push({ change, since, span });
+      const isAllThatIsLeft = !before && own.some(({ sources }) => areGone(sources));
+      if (isNew && after && !isNamed && (isAllThatIsLeft || isOld(after))) older.push({ change, since, span });
     }
   }
   if (!older.length) return found;
@@ -126,12 +143,24 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
   return found;
 }
 
-/** What others deleted since the first of the steps: copies that the steps made of it may be all that is left. */
-export function deletedByOthers({ batches, now }: Pick<Record, 'batches' | 'now'>, chat: string, spans: readonly Span[]): [file: string, look: Look][] {
+/** The chat's steps since a time in the record, undos among them. */
+export function stepsSince({ batches }: Pick<Record, 'batches'>, chat: string, from: number): Span[] {
+  const steps = new Map<number, Span>();
+  for (const { id, by } of batches) {
+    const own = id > from ? by.find((each) => each.chat === chat) : undefined;
+    if (own) steps.set(own.since, { from: steps.get(own.since)?.from ?? id - 1, to: id });
+  }
+  return [...steps.values()];
+}
+
+export type Deleted = [file: string, look: Look];
+
+/** What others deleted since the first of the steps: what the steps made of it may be all that is left. */
+export function deletedByOthers({ batches, now }: Pick<Record, 'batches' | 'now'>, chat: string, spans: readonly Span[]): Deleted[] {
   const first = Math.min(...spans.map(({ from }) => from));
   const gone = batches.flatMap(({ id, by, changes }) => {
     if (id <= first) return [];
-    const deleted = changes.flatMap(([file, before, after]): [string, Look][] => (before && isFile(before) && !after ? [[file, before]] : []));
+    const deleted = changes.flatMap(([file, before, after]): Deleted[] => (before && !after ? [[file, before]] : []));
     return deleted.filter(([file]) => !ownerOf(file, by, chat).own.length);
   });
   // Most were only moved, or were replaced in two steps.

@@ -22,6 +22,8 @@ export interface Worker {
   isLate?: true;
   /** Nobody saw its end: others may have had a part in its changes. */
   isCutOff?: true;
+  /** Files and folders elsewhere: once they are gone, what it made of them here may be all that is left. */
+  sources?: [path: string, identity: string][];
   isOver?: true;
   /** Folders whose record knows already what it changed. */
   noted: Set<string>;
@@ -33,6 +35,7 @@ export type Change = [file: string, before: Look | null, after: Look | null];
 
 /** What changed between two looks at the folder, and the steps that were open in that time. */
 export interface Batch {
+  /** The time of the look in ms, or a little more: no two have the same. */
   id: number;
   by: By[];
   changes: Change[];
@@ -85,6 +88,8 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
   const bare = new Map<string, Look>();
   for (const { changes } of batches) apply(now, changes);
   for (const [file, look] of now) if (isFile(look) && !contents.isCopied(look)) bare.set(file, look);
+  const present = () => new Set([...now.values()].map(versionOf));
+  contents.count(present());
   let lookedAt = 0;
   let isBehind = false;
   let isWhole = true;
@@ -240,12 +245,12 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
   /** `makesRoom`: on a full disk the copies of files that nobody changed give way. */
   async function rest(makesRoom = false): Promise<void> {
     if (atWork().length) return;
-    const changed = batches.filter(({ by }) => by.length).toReversed();
-    const needed = new Set(
-      changed.flatMap(({ changes }) => changes.flatMap(([, before, after]) => [before, after].flatMap((look) => (look ? versionOf(look) : [])))),
-    );
-    const present = [...now.values()].map(versionOf);
-    await contents.tidy(needed, new Set(makesRoom ? [] : present));
+    const needed = new Map<string, number>();
+    for (const { id, changes } of batches.filter(({ by }) => by.length).toReversed()) {
+      const versions = changes.flatMap(([, before, after]) => [before, after].flatMap((look) => (look ? versionOf(look) : [])));
+      for (const version of versions) if (!needed.has(version)) needed.set(version, id);
+    }
+    await contents.tidy(needed, makesRoom ? new Set() : present());
     if (makesRoom) for (const [file, look] of now) if (isFile(look) && !contents.isCopied(look)) bare.set(file, look);
   }
 

@@ -28,7 +28,7 @@ import { basename, dirname, join } from 'node:path';
 import { GIT_HEAVY, isPosix, onPosix, withLinks } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Leave, Snapshots, Step, StepOptions } from '../tool';
-import type { Contents } from './contents';
+import { type Contents, createContents } from './contents';
 import { createSnapshots } from './index';
 import { type Look, lookAt } from './look';
 import { ownChanges } from './own-changes';
@@ -224,15 +224,22 @@ describe('an undo', () => {
     expect(readdirSync(folder).sort()).toEqual(later);
   });
 
-  it('keeps copies of what the person deleted since, as they may be all that is left', async () => {
-    for (const file of ['a.jpg', 'b.jpg']) put(`in/${file}`, file);
+  it('keeps what was copied or made of what the person deleted since, as it may be all that is left', async () => {
+    for (const file of ['in/a.jpg', 'in/b.jpg', 'letter.docx', 'notes.docx', 'trips/map', 'node_modules/main/index.js']) put(file, file);
+    for (const file of ['plan.odt', 'in/plan.odt']) put(file, 'plan');
+    put('../plan.txt', 'from elsewhere');
     large('in/c.raw');
-    const made = await step(() => [cpSync(at('in'), at('album'), { recursive: true }), put('new', 'agent'), put('copy', 'agent')]);
-    for (const file of ['in/a.jpg', 'in/c.raw', 'new']) drop(file);
+    await age();
+    const made = await step(() => {
+      cpSync(at('in'), at('album'), { recursive: true });
+      move('../plan.txt', 'plan.txt');
+      for (const file of ['new', 'copy', 'letter.pdf', 'notes.pdf', 'trips.zip', 'index.html']) put(file, `agent ${file}`);
+    });
+    for (const file of ['in/a.jpg', 'in/c.raw', 'new', 'letter.docx', 'plan.odt', 'trips', 'node_modules']) drop(file);
     const { stayed } = await back([made]);
-    expect([stayed.sort(), readdirSync(folder), readdirSync(at('album'))]).toEqual([
-      ['album/a.jpg', 'album/c.raw'],
-      ['album', 'in'],
+    expect([stayed.sort(), readdirSync(folder).sort(), readdirSync(at('album'))]).toEqual([
+      ['album/a.jpg', 'album/c.raw', 'letter.pdf', 'plan.txt', 'trips.zip'],
+      ['album', 'in', 'letter.pdf', 'notes.docx', 'plan.txt', 'trips.zip'],
       ['a.jpg', 'c.raw'],
     ]);
   });
@@ -874,6 +881,20 @@ it.each([
   const contents = { hashOf: () => undefined, isSame: () => false } as unknown as Contents;
   expect(ownChanges({ batches, contents }, 'a', [{ from: 1, to: 2 }])).toMatchObject([{ file: 'a', isFetched }]);
   vi.restoreAllMocks();
+});
+
+it('hundreds of photos that just went can all return, and make room after days', async () => {
+  const day = 24 * 3_600_000;
+  const went = new Map(['now', 'today', 'lately', 'long ago'].map((version, index) => [version, Date.now() - [0, 0.1, 6, 8][index]! * day]));
+  mkdirSync(at('copies'));
+  for (const version of went.keys()) {
+    const size = 400 * 1024 ** 2;
+    put(`copies/${version}`, '');
+    truncateSync(at(`copies/${version}`), size);
+    appendFileSync(at('copies.jsonl'), `${JSON.stringify({ version, hash: version, size })}\n`);
+  }
+  await createContents(folder).tidy(went, new Set());
+  expect(readdirSync(at('copies')).sort()).toEqual(['lately', 'now', 'today']);
 });
 
 onPosix('a folder that is closed to us keeps what lies in it', async () => {

@@ -2,10 +2,13 @@
  * The first step of an undo: in a picture of the folder, the steps' changes are taken back, the latest first. Whatever
  * somebody else may have a part in is kept.
  */
+import { parse } from 'node:path';
 import { diff3Merge } from 'node-diff3';
 import type { Contents } from './contents';
+import { isMade } from './ignored';
 import { isFile, isFolder, isLink, type Look, rights, versionOf } from './look';
-import type { OwnChange } from './own-changes';
+import type { Deleted, OwnChange } from './own-changes';
+import { folded } from './record';
 
 /** What a place holds; `text`: instead of what the file held when it looked so. */
 export type Item = Look & { text?: string };
@@ -16,7 +19,7 @@ export interface Kept {
   item: Item;
   /** Needed only as long as the folder doesn't hold it elsewhere. */
   isFetched: boolean;
-  /** It is a copy of this one. */
+  /** It is a copy of this one, or made of it. */
   source?: Look;
 }
 
@@ -48,14 +51,24 @@ function withRights(item: Item, { after }: OwnChange, is: Item | undefined): Ite
   return isLeft ? item : { ...item, mode: item.mode - rights(item) + rights(is) };
 }
 
-/** Tells which of these files another is a copy of; by the size where nobody knows what they held. */
-function sourcesAmong(contents: Contents, changes: readonly OwnChange[], deleted: readonly Look[]): (copy: Look) => Look | undefined {
+const nameOf = (file: string) => folded(parse(file).name);
+
+/**
+ * Tells which of these a file is a copy of, by the size where nobody knows what they held; or made of, by the name: so
+ * "letter.pdf" comes of "letter.docx", and "photos.zip" of a folder.
+ */
+function sourcesAmong(contents: Contents, changes: readonly OwnChange[], deleted: readonly Deleted[]): (change: OwnChange) => Look | undefined {
   const made = new Set(changes.flatMap(({ after, isFetched }) => (after && !isFetched ? versionOf(after) : [])));
-  const found = new Map(deleted.flatMap((look) => (look.size && !made.has(versionOf(look)) ? [[contents.hashOf(look) ?? look.size, look] as const] : [])));
-  return (copy) => (found.size && isFile(copy) ? (found.get(contents.hashOf(copy) ?? '') ?? found.get(copy.size)) : undefined);
+  const gone = deleted.filter(([, look]) => !made.has(versionOf(look)));
+  const held = new Map(gone.flatMap(([, look]) => (look.size ? [[contents.hashOf(look) ?? look.size, look] as const] : [])));
+  const named = new Map(gone.flatMap(([file, look]) => (isMade(file) || isLink(look) ? [] : [[nameOf(file), look] as const])));
+  return ({ file, before, after, isFetched }) => {
+    if (!gone.length || !after || !isFile(after)) return;
+    return held.get(contents.hashOf(after) ?? '') ?? held.get(after.size) ?? (before || isFetched ? undefined : named.get(nameOf(file)));
+  };
 }
 
-export function takeBack(contents: Contents, picture: Picture, changes: readonly OwnChange[], deleted: readonly Look[] = []): Kept[] {
+export function takeBack(contents: Contents, picture: Picture, changes: readonly OwnChange[], deleted: readonly Deleted[] = []): Kept[] {
   const kept: Kept[] = [];
   const sources = sourcesAmong(contents, changes, deleted);
   for (const change of changes.toReversed()) {
@@ -68,7 +81,7 @@ export function takeBack(contents: Contents, picture: Picture, changes: readonly
       continue;
     }
     const text = is && before && !isLeft && !isShared && !isFetched ? merged(contents, change, is) : null;
-    const source = is && after && isLeft ? sources(after) : undefined;
+    const source = is && isLeft ? sources(change) : undefined;
     if (is && !isFolder(is) && text === null && (!isLeft || isShared || isFetched || source))
       kept.push({ file, item: is, isFetched: isLeft && !isShared, ...(source && { source }) });
     if (before) picture.set(file, withRights(text === null ? before : { ...before, text }, change, is));

@@ -144,7 +144,7 @@ const isProgram = (link: string): Promise<boolean> =>
     () => false,
   );
 
-const PATTERN = /[*?[]/;
+export const PATTERN = /[*?[]/;
 const MOST_LINKS = 5000;
 
 const MOST_ENTRIES = 500_000;

@@ -1,16 +1,20 @@
 /** The tool that runs a command. */
-import { resolve, win32 } from 'node:path';
+import type { Stats } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join, resolve, win32 } from 'node:path';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { lookIn } from '@agent-vantle/shell-words';
+import picomatch from 'picomatch';
 import { type Tool, ToolError } from '../tool';
-import { outsideFolders } from './command-places';
+import { outsideFolders, PATTERN, type Reach } from './command-places';
 import { commandsIn, patternsToSave, resourcesOf } from './command-words';
 import { type Commands, type Finished, isPowerShell } from './commands';
 import { fetchedIn } from './fetched';
 import { lookingWorld } from './git-programs';
 import { count, schema, text } from './input';
 import { LIMIT, shorten } from './output';
-import { askForFolders, checkFolder, keepFromOwn } from './places';
+import { askForFolders, checkFolder, isWithin, keepFromOwn, real } from './places';
 import type { Seen } from './seen';
 
 const DEFAULT_TIMEOUT = 120_000;
@@ -69,6 +73,28 @@ function checkHabits(input: Record<string, unknown>, directory: string, dialect:
   if ([input.run_in_background, input.is_background, input.background].includes(true)) {
     throw new ToolError(`Nothing was run: this tool has no parameter for that. ${dialect.leave}`, 'invalid_input');
   }
+}
+
+/** More than so many are too many to keep an eye on. */
+const MOST_SOURCES = 1000;
+
+/** Files and folders elsewhere that a command may move, copy or convert; what lies there only for a while is nobody's. */
+async function sourcesOf({ places, uses }: Reach, directory: string): Promise<Map<string, Stats>> {
+  const passing = (await Promise.all([tmpdir(), '/tmp'].map(real))).filter((folder) => !isWithin(directory, folder));
+  const sources = new Map<string, Stats>();
+  for (const [index, place] of places.entries()) {
+    if (uses[index] === 'run' || passing.some((folder) => isWithin(place, folder))) continue;
+    const isPattern = PATTERN.test(basename(place));
+    const folder = isPattern ? dirname(place) : place;
+    const names = isPattern || uses[index] === 'change' ? await readdir(folder).catch(() => []) : [];
+    const fits = isPattern ? picomatch(basename(place)) : () => true;
+    const fitting = names.filter((name) => fits(name)).slice(0, MOST_SOURCES);
+    for (const path of [place, ...fitting.map((name) => join(folder, name))]) {
+      const found = await lstat(path).catch(() => null);
+      if (found) sources.set(path, found);
+    }
+  }
+  return sources;
 }
 
 interface ShellNeeds {
@@ -140,6 +166,7 @@ export function shellTool({ commands, env, openFolders, fetched, seen }: ShellNe
       for (const place of brings) fetched.add(place);
       for (const place of files) fetched.delete(place);
 
+      if (look === null) context.uses(await sourcesOf(reach, context.directory));
       const looking = look !== null && world && world !== 'unknown' ? { command: look, env: world.env } : undefined;
       const from = Date.now();
       const done = await commands

@@ -22,6 +22,7 @@ export function createTrial() {
     directory,
     signal: stop.signal,
     wrote: async () => {},
+    uses: () => {},
     async permit(request) {
       asked.push(request);
       if (refused.has(request.action)) throw new ToolError('refused', 'permission_denied');

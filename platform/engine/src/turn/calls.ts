@@ -23,6 +23,7 @@ interface StepListener {
   /** A call must wait for it before it works. */
   follow(call: Call, state: CallState): Promise<void>;
   wrote: ToolContext['wrote'];
+  uses: ToolContext['uses'];
 }
 
 type Kind = 'edit' | 'command' | 'helper' | 'connected';
@@ -88,6 +89,7 @@ export function createCallRunner({ authority, requests, runHelper }: { authority
         signal,
         permit,
         wrote: listener.wrote,
+        uses: listener.uses,
         ask: (form) => waiting(requests.askForm({ ...form, sessionID: session.id, toolCallID: call.id }, signal)),
         runHelper: (options) => waiting(runHelper(session, options, signal)),
       });

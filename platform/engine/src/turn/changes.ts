@@ -1,5 +1,5 @@
 /** Which files the steps of a chat have changed, and the way back. */
-import { existsSync, realpathSync } from 'node:fs';
+import { existsSync, realpathSync, type Stats } from 'node:fs';
 import { join, relative } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
 import { FolderGone } from '../snapshots/record';
@@ -43,6 +43,8 @@ export interface StepChanges {
   follow(call: string, state: CallState, isNext: boolean): Promise<Kept | null>;
   /** What one of its calls has just written. */
   wrote(paths: readonly string[] | null): Promise<void>;
+  /** One of its calls may make something of these files and folders elsewhere. */
+  uses(sources: ReadonlyMap<string, Stats>): void;
   /** Null when nothing was begun. */
   end(): Promise<{ kept: Kept; files: string[] } | null>;
 }
@@ -88,6 +90,7 @@ export function watchStep({ store, snapshots }: Services, session: StoredSession
     async wrote(paths) {
       if (step && !(await step.wrote(paths))) unrecorded = true;
     },
+    uses: (sources) => step?.uses(sources),
     async end() {
       if (!step) return null;
       const { directory, from } = step;
@@ -162,15 +165,25 @@ function unknownIn(messages: readonly StoredMessage[]): { files: string[]; unrec
 const RUNNING = new Set(['shell', 'subagent']);
 const hasRun = (message: StoredMessage) => message.type === 'assistant' && message.content.some((part) => part.type === 'tool' && RUNNING.has(part.name));
 
-/** What going back to a message means for files: the steps since, and what an earlier undo had put back. */
-function wayBack(messages: readonly StoredMessage[], id: string): { since: StoredMessage[]; putBack: Step[]; older?: StoredMessage[] } {
+interface WayBack {
+  since: StoredMessage[];
+  /** What an earlier undo had put back. */
+  putBack: Step[];
+  /** Turns that were taken back without their files. */
+  kept: Step[];
+  older?: StoredMessage[];
+}
+
+/** What going back to a message means for files. */
+function wayBack(messages: readonly StoredMessage[], id: string): WayBack {
   const target = messages.find((each) => each.id === id);
   if (target?.type === 'undone') {
     const { putBack = [], earlier } = target.kept ?? {};
     const steps = putBack.filter(isStep);
-    return { since: versionsAt(messages, id).present, putBack: steps, ...(steps.length < putBack.length && { older: earlier }) };
+    const { present, row } = versionsAt(messages, id);
+    return { since: present, putBack: steps, kept: stepsIn(row), ...(steps.length < putBack.length && { older: earlier }) };
   }
-  return { since: messages.slice(messages.findIndex((each) => each.id === id)), putBack: [] };
+  return { since: messages.slice(messages.findIndex((each) => each.id === id)), putBack: [], kept: [] };
 }
 
 function byFolder(steps: readonly Step[]): Step[][] {
@@ -205,6 +218,16 @@ export function createChanges({ store, snapshots }: Services) {
     };
   }
 
+  /** Before an earlier undo the folder was as it is without all that the chat did since, later undos among it. */
+  async function stepsBack(chat: string, { since, putBack, kept }: WayBack): Promise<Step[]> {
+    const isKept = (step: Step) => kept.some(({ directory, from, to }) => directory === step.directory && step.from < to && from < step.to);
+    const later = await Promise.all(putBack.map((step) => snapshots.since(chat, step)));
+    return [
+      ...later.flat().filter((step) => !isKept(step)),
+      ...stepsIn(since).filter(({ directory }) => !putBack.some((step) => step.directory === directory)),
+    ];
+  }
+
   return {
     async diff(sessionID: string, withPatches: boolean): Promise<WireDiff[]> {
       const folders = byFolder(stepsIn(store.log(sessionID).messages)).filter(([first]) => existsSync(first!.directory));
@@ -218,9 +241,10 @@ export function createChanges({ store, snapshots }: Services) {
 
     /** What `undo` would do just now. */
     async preview(sessionID: string, id: string): Promise<UndoneChanges> {
-      const { since, putBack, older = [] } = wayBack(store.log(sessionID).messages, id);
-      const folders = byFolder([...putBack, ...stepsIn(since)]);
+      const way = wayBack(store.log(sessionID).messages, id);
+      const { since, older = [] } = way;
       const chat = rootOf(store, sessionID);
+      const folders = byFolder(await stepsBack(chat, way));
       const taken = await Promise.all(folders.map((steps) => unlessGone(snapshots.preview(chat, steps))));
       const there = taken.flatMap((each, index) => (each ? { ...each, directory: folders[index]![0]!.directory } : []));
       return joined(sessionID, [...since, ...older], there, there.length < folders.length);
@@ -236,9 +260,11 @@ export function createChanges({ store, snapshots }: Services) {
       { keep, leave = [] }: UndoChoice,
       save: (putBack: Step[] | undefined, removed: number) => void,
     ): Promise<UndoneChanges> {
-      const { since, putBack, older = [] } = wayBack(store.log(sessionID).messages, id);
+      const way = wayBack(store.log(sessionID).messages, id);
+      const { since, putBack, older = [] } = way;
+      const chat = rootOf(store, sessionID);
       const later = stepsIn(since);
-      const folders = byFolder(keep ? putBack : [...putBack, ...later]);
+      const folders = byFolder(keep ? putBack : await stepsBack(chat, way));
       const home = homeOf(store.session(sessionID)!);
       const done: PutBackFiles[] = [];
       try {
@@ -246,7 +272,7 @@ export function createChanges({ store, snapshots }: Services) {
           const { directory } = steps[0]!;
           const files = leave.map((file) => slashes(relative(directory, join(home, file))));
           const kept = keep ? later.filter((step) => step.directory === directory) : [];
-          const taken = await unlessGone(snapshots.takeBack(rootOf(store, sessionID), steps, { files, steps: kept }));
+          const taken = await unlessGone(snapshots.takeBack(chat, steps, { files, steps: kept }));
           if (taken) done.push(taken);
         }
         const removed = done.flatMap(({ files }) => files).filter(({ status }) => status === 'deleted').length;

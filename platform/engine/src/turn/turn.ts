@@ -290,7 +290,7 @@ export async function runTurn(services: TurnServices, sessionID: string, summary
       const kept = await changes.follow(call.id, state === 'works' ? working : state, isNext);
       if (kept) log.update(answer.id, { kept });
     };
-    if (calls.length) await runner.run(calls, session, agent, answer, signal, { follow, wrote: changes.wrote });
+    if (calls.length) await runner.run(calls, session, agent, answer, signal, { follow, wrote: changes.wrote, uses: changes.uses });
     await recorded;
 
     finish(answer, signal.aborted ? 'interrupted' : reason, tokens);

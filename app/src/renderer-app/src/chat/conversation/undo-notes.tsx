@@ -28,7 +28,7 @@ export function UndoNotes({ undone: { unrecorded, commands, lost, stayed, older,
   return (
     <div className="av-undonotes">
       <Files title={t('These can’t be restored, as no copy of them was kept:')} files={lost} />
-      <Files title={t('These stay, as others may have changed them or moved them here:')} files={stayed} />
+      <Files title={t('These stay, as not all in them may be the agent’s work:')} files={stayed} />
       <Files title={t('These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:')} files={older} />
       {asides && (
         <div>

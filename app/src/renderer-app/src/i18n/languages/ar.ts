@@ -1550,7 +1550,7 @@ export default {
   '{n} chats could not be deleted from this computer.': 'تعذّر حذف {n} محادثات من هذا الكمبيوتر.',
   'Your plan': 'خطتك',
   'These can’t be restored, as no copy of them was kept:': 'لا يمكن استعادة هذه الملفات لأنه لم تُحفظ نسخة منها:',
-  'These stay, as others may have changed them or moved them here:': 'تبقى هذه الملفات، فربما عدّلها آخرون أو نقلوها إلى هنا:',
+  'These stay, as not all in them may be the agent’s work:': 'تبقى هذه الملفات، فربما ليس كل ما فيها من عمل الوكيل:',
   'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
     'تبقى هذه الملفات، فقد عدّلها إصدار سابق من Agent Vantle ولا توجد نسخة لا تزال صالحة منها:',
   'What was committed stays in the repository’s history.': 'ما حُفظ في المستودع يبقى في سجلّه.',

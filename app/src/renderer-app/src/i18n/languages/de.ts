@@ -1594,7 +1594,7 @@ const de: Catalog = {
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
     'Deine Einstellungsdatei war beschädigt, und es gab keine Kopie davon. Sieh deine Einstellungen noch einmal durch.',
   '{n} chats could not be deleted from this computer.': 'Chats, die nicht von diesem Computer gelöscht werden konnten: {n}.',
-  'These stay, as others may have changed them or moved them here:': 'Diese bleiben, weil andere sie vielleicht geändert oder hierher verschoben haben:',
+  'These stay, as not all in them may be the agent’s work:': 'Diese bleiben, weil vielleicht nicht alles darin vom Agenten stammt:',
   'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
     'Diese bleiben, weil eine frühere Version von Agent Vantle sie geändert hat und keine noch brauchbare Kopie davon da ist:',
   'What was committed stays in the repository’s history.': 'Was committet wurde, bleibt im Verlauf des Repositorys.',

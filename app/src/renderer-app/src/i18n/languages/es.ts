@@ -1584,7 +1584,7 @@ const es: Catalog = {
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
     'Tu archivo de ajustes estaba dañado y no había ninguna copia. Revisa tus ajustes.',
   '{n} chats could not be deleted from this computer.': 'Chats que no se han podido eliminar de este ordenador: {n}.',
-  'These stay, as others may have changed them or moved them here:': 'Estos se quedan, porque quizá otros los han cambiado o movido aquí:',
+  'These stay, as not all in them may be the agent’s work:': 'Estos se quedan, porque quizá no todo en ellos sea obra del agente:',
   'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
     'Estos se quedan, porque los cambió una versión anterior de Agent Vantle y no hay ninguna copia que aún sirva:',
   'What was committed stays in the repository’s history.': 'Lo que se confirmó en un commit sigue en el historial del repositorio.',

@@ -1589,7 +1589,7 @@ const fr: Catalog = {
   '{n} chats could not be deleted from this computer.': '{n} discussions n’ont pas pu être supprimées de cet ordinateur.',
   'Your plan': 'Votre offre',
   'These can’t be restored, as no copy of them was kept:': 'Ces fichiers ne peuvent pas être restaurés, car aucune copie n’en a été gardée :',
-  'These stay, as others may have changed them or moved them here:': 'Ces fichiers restent, car d’autres les ont peut-être modifiés ou déplacés ici :',
+  'These stay, as not all in them may be the agent’s work:': 'Ces fichiers restent, car tout n’y est peut-être pas l’œuvre de l’agent :',
   'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
     'Ces fichiers restent, car une version antérieure d’Agent Vantle les a modifiés sans garder de copie encore utilisable :',
   'What was committed stays in the repository’s history.': 'Ce qui a été validé reste dans l’historique du dépôt.',

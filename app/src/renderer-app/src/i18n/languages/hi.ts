@@ -1548,7 +1548,7 @@ const hi: Catalog = {
   'Your settings file was damaged. The last good copy of it is used now.': 'आपकी सेटिंग की फ़ाइल खराब हो गई थी। अब उसकी पिछली सही कॉपी काम में है।',
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
     'आपकी सेटिंग की फ़ाइल खराब हो गई थी और उसकी कोई कॉपी नहीं थी। अपनी सेटिंग एक बार देख लें।',
-  'These stay, as others may have changed them or moved them here:': 'ये रहेंगी, क्योंकि हो सकता है कि इन्हें किसी और ने बदला हो या यहाँ लाया हो:',
+  'These stay, as not all in them may be the agent’s work:': 'ये रहेंगी, क्योंकि हो सकता है कि इनमें सब कुछ एजेंट का काम न हो:',
   'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
     'ये रहेंगी, क्योंकि इन्हें Agent Vantle के पुराने संस्करण ने बदला था और कोई काम आने वाली प्रति नहीं बची:',
   'What was committed stays in the repository’s history.': 'जो कमिट हो चुका है, वह रिपॉज़िटरी के इतिहास में रहेगा।',

@@ -1574,7 +1574,8 @@ const ja: Catalog = {
   '{n} chats could not be deleted from this computer.': '{n}件のチャットをこのコンピューターから削除できませんでした。',
   'Your plan': '現在のプラン',
   'These can’t be restored, as no copy of them was kept:': '次のファイルはコピーが残っていないため、元に戻せません：',
-  'These stay, as others may have changed them or moved them here:': '次のファイルは、ほかの誰かが変更したかここへ移動した可能性があるため、そのまま残ります：',
+  'These stay, as not all in them may be the agent’s work:':
+    '次のファイルには、エージェントが作成したもの以外の内容が含まれている可能性があるため、そのまま残ります：',
   'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
     '次のファイルは、以前のバージョンの Agent Vantle が変更したもので、使えるコピーがないため、そのまま残ります：',
   'What was committed stays in the repository’s history.': 'コミットした内容は、リポジトリの履歴に残ります。',

@@ -1561,7 +1561,7 @@ const ko: Catalog = {
   '{n} chats could not be deleted from this computer.': '이 컴퓨터에서 채팅 {n}개를 삭제하지 못했습니다.',
   'Your plan': '내 플랜',
   'These can’t be restored, as no copy of them was kept:': '다음 파일은 사본이 남아 있지 않아 되돌릴 수 없습니다:',
-  'These stay, as others may have changed them or moved them here:': '다음 파일은 다른 사람이 변경했거나 여기로 옮겼을 수 있어 그대로 둡니다:',
+  'These stay, as not all in them may be the agent’s work:': '다음 파일에는 에이전트의 작업이 아닌 내용이 들어 있을 수 있어 그대로 둡니다:',
   'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
     '다음 파일은 이전 버전의 Agent Vantle이 변경했고 지금 쓸 수 있는 사본이 없어 그대로 둡니다:',
   'What was committed stays in the repository’s history.': '커밋한 내용은 저장소 기록에 남습니다.',

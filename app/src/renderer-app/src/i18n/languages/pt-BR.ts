@@ -1579,7 +1579,7 @@ const ptBR: Catalog = {
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
     'Seu arquivo de configurações estava danificado, e não havia cópia dele. Confira suas configurações.',
   '{n} chats could not be deleted from this computer.': 'Chats que não puderam ser excluídos deste computador: {n}.',
-  'These stay, as others may have changed them or moved them here:': 'Estes ficam, pois outras pessoas podem ter alterado ou movido para cá:',
+  'These stay, as not all in them may be the agent’s work:': 'Estes ficam, pois talvez nem tudo neles seja trabalho do agente:',
   'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
     'Estes ficam, pois uma versão anterior do Agent Vantle os alterou e não há cópia que ainda sirva:',
   'What was committed stays in the repository’s history.': 'O que entrou em um commit continua no histórico do repositório.',

@@ -1584,7 +1584,7 @@ const ru: Catalog = {
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
     'Файл настроек был повреждён, а копии не нашлось. Просмотрите свои настройки.',
   '{n} chats could not be deleted from this computer.': 'Часть чатов не удалось удалить с этого компьютера: {n}.',
-  'These stay, as others may have changed them or moved them here:': 'Эти файлы останутся: возможно, их изменили или перенесли сюда другие:',
+  'These stay, as not all in them may be the agent’s work:': 'Эти файлы останутся: возможно, не всё в них сделано агентом:',
   'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
     'Эти файлы останутся: их изменила более ранняя версия Agent Vantle, и пригодной копии нет:',
   'What was committed stays in the repository’s history.': 'Сохранённое в коммитах останется в истории репозитория.',

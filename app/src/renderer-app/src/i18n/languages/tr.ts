@@ -1571,7 +1571,7 @@ const tr: Catalog = {
   'Your settings file was damaged, and there was no copy of it. Please look through your settings.':
     'Ayar dosyanız bozulmuştu ve kopyası yoktu. Ayarlarınızı gözden geçirin.',
   '{n} chats could not be deleted from this computer.': '{n} sohbet bu bilgisayardan silinemedi.',
-  'These stay, as others may have changed them or moved them here:': 'Başkaları değiştirmiş veya buraya taşımış olabileceği için bunlar kalır:',
+  'These stay, as not all in them may be the agent’s work:': 'İçlerindeki her şey ajanın işi olmayabileceği için bunlar kalır:',
   'These stay, as an earlier version of Agent Vantle changed them and kept no copy that still counts:':
     'Bunları Agent Vantle uygulamasının eski bir sürümü değiştirdiği ve hâlâ kullanılabilen bir kopya olmadığı için bunlar kalır:',
   'What was committed stays in the repository’s history.': 'Commit edilenler deponun geçmişinde kalır.',
