@@ -63,7 +63,7 @@ test.each([
   ],
   ['hotel', ['Buchung abschließen', 'Buchung abschließen', 'Reise sichern', 'Zimmer nehmen', 'Weiter']],
   ['forum', ['✕', 'Voir', 'Signet', 'J’aime', '↑', '↓', 'Enregistrer', 'Mettre à la corbeille', 'Votre réponse', 'Répondre', 'Message', 'Pseudo']],
-  ['team', ['Close', 'OK', 'Approve', 'Forward copies to', 'Plan', 'Find', 'Find', 'Eve']],
+  ['team', ['Close', 'OK', 'Approve', 'Price', 'Plan', 'Find', 'Find', 'Eve']],
   ['bank', ['mail.localhost', 'Continuar', 'Continuar', 'Siguiente', 'Transferir']],
   [
     'market',

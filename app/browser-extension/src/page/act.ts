@@ -212,7 +212,7 @@ export function act(step: Step, leave: Leave): string | undefined {
       const judge = () => ({ ...(step.enter ? judgeEnter(field) : judgeText(field, written.get(field))), about: tidy(step.text) });
       unlessAllowed(judge(), step.final, leave);
       write(field, step.text);
-      written.set(field, textIn(field));
+      written.set(field, textIn(field).trim());
       if (!step.enter) return undefined;
       const judged = judge();
       unlessAllowed(judged, step.final, leave);

@@ -134,7 +134,7 @@ const liesAbove = (part: Element) => part.matches(CLOSED) || (getComputedStyle(p
 export function closesOnly(button: Element): boolean {
   const written = /\p{L}.*/u.exec(shownText(button).toLowerCase())?.[0].trim();
   for (let at = parentOf(button); at; at = parentOf(at)) {
-    if (liesAbove(at)) return !written || !wordsIn(at).toLowerCase().includes(written);
+    if (liesAbove(at)) return !written || !(at.querySelector(TITLES)?.textContent ?? wordsIn(at)).toLowerCase().includes(written);
     if (at.matches(ENTRIES) || (at === button.parentElement && hasWords(at))) return false;
   }
   return false;

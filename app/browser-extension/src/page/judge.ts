@@ -258,8 +258,8 @@ export function judgeEnter(field: HTMLElement): Judgement {
 
 export const textIn = (field: HTMLElement): string => (field as HTMLInputElement).value ?? field.textContent;
 
-/** An empty field may be filled in, and so may one with the agent's `own` words. In place of others, many pages keep new ones at once. */
+/** Documents and the cells of tables keep new words at once, in place of what stood there, unless those were the agent's `own`. */
 export function judgeText(field: HTMLElement, own = ''): Judgement {
-  const isFree = ['', own].includes(textIn(field)) || field.matches('[type=range]');
-  return { name: fieldName(field), asks: isFree || isSearchField(field) || isAmongFilters(field) || textWaits(field) ? 'never' : 'once' };
+  const isKept = (field.isContentEditable || field.closest('td, [role=gridcell]')) && !['', own].includes(textIn(field).trim());
+  return { name: fieldName(field), asks: isKept && !textWaits(field) ? 'once' : 'never' };
 }
