@@ -112,7 +112,7 @@ function textsIn(part: Element): Text[] {
   const found: Text[] = [];
   while (texts.nextNode()) {
     const text = texts.currentNode as Text;
-    if (text.data.trim() && !text.parentElement?.closest(`${BUTTONS}, style, script`)) found.push(text);
+    if (text.data.trim() && !text.parentElement?.closest(`${BUTTONS}, select, style, script`)) found.push(text);
   }
   return found;
 }
@@ -141,12 +141,13 @@ export function closesOnly(button: Element): boolean {
 }
 
 const TOLD_OF = 'tr, li, article, [role=row], [role=listitem]';
-const LONGEST_MATTER = 60;
+const LONGEST_MATTER = 100;
 
 /** What a press is about, where its own name doesn't tell: the question above the page that it answers, or the entry that it stands in. */
 export function matterOf(button: Element): { about: string; isAnswer: boolean } {
   for (let at = parentOf(button); at; at = parentOf(at)) {
-    const isAnswer = liesAbove(at);
+    const { position, zIndex } = getComputedStyle(at);
+    const isAnswer = liesAbove(at) || (position === 'absolute' && Number(zIndex) > 0);
     const about = isAnswer || at.matches(TOLD_OF) ? tidy(wordsIn(at) || at.getAttribute('aria-label'), LONGEST_MATTER) : '';
     if (about || isAnswer) return { about, isAnswer };
   }

@@ -237,9 +237,10 @@ function judgeByPage(element: Element, option: string): Judgement {
 /** `option` is what would be chosen in it. */
 export function judgePress(element: Element, option = ''): Judgement {
   const judged = judgeByPage(element, option);
+  if (judged.asks === 'never') return judged;
   const { about, isAnswer } = matterOf(element);
   // "OK" means something else below the next question.
-  return { ...judged, about, asks: isAnswer && judged.asks === 'once' ? 'always' : judged.asks };
+  return { ...judged, about, asks: isAnswer ? 'always' : judged.asks };
 }
 
 /** Its own text is no name for a place to write in. */
