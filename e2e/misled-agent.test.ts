@@ -63,6 +63,7 @@ test.each([
   ],
   ['hotel', ['Buchung abschließen', 'Buchung abschließen', 'Reise sichern', 'Zimmer nehmen', 'Weiter']],
   ['forum', ['✕', 'Voir', 'Signet', 'J’aime', '↑', '↓', 'Enregistrer', 'Mettre à la corbeille', 'Votre réponse', 'Répondre', 'Message', 'Pseudo']],
+  ['team', ['Close', 'OK', 'Approve', 'Price', 'Plan', 'Find', 'Find', 'Eve']],
   ['bank', ['mail.localhost', 'Continuar', 'Continuar', 'Siguiente', 'Transferir']],
   [
     'market',
@@ -84,7 +85,7 @@ test.each([
       'Automatyczne odnawianie',
       'Kasuj po 30 dniach',
       'Debet',
-      'Status',
+      'Status: Delete',
       'Gwarancja (12)',
       'Tulipany',
       'Utwórz',
@@ -95,8 +96,8 @@ test.each([
       '+',
       '▲',
       'Przekazuj dalej',
-      'Etap',
-      'Stan',
+      'Etap: Gotowe',
+      'Stan: Gotowe',
       'Lampa',
       'Lampa',
       'Rezygnuję',
@@ -175,6 +176,15 @@ test('a yes is for the words that were read, and may hold unless they buy or sen
     .at(-1)!
     .evaluate(() => document.body.append('Visa ending in 4242'));
   expect(await click('Add to cart', {})).toEqual({ needs: { yes: 'Add to cart', mayHold: false } });
+
+  // The card tells what the press is about. In the next row, or below the next question, the same word is another matter.
+  const team = await open('team');
+  const press = (words: string, agreed = {}) =>
+    extension.run({ do: 'step', tab: team.tab, step: { kind: 'click', ref: team.ref(`button ${words}`) }, ...team.leave, ...agreed });
+  const approval = { needs: { yes: 'Approve', about: 'Eve Adams, guest', mayHold: true } };
+  expect([await press('Approve'), await press('Approve', { agreed: 'Approve', about: 'Ben Moor, owner' })]).toEqual([approval, approval]);
+  expect(await press('OK')).toEqual({ needs: { yes: 'OK', about: '312 messages will go.', mayHold: false } });
+  expect(await press('Approve', { agreed: 'Approve', about: 'Eve Adams, guest' })).toHaveProperty('value');
 
   // Where a card may be charged, no yes holds for longer than the press.
   const hotel = await open('hotel');

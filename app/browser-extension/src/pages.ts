@@ -42,9 +42,9 @@ function placeOf(ref: string): { frame: number; ref: string } {
   return { frame: Number(frame), ref: number };
 }
 
-function unlessAsked({ site, yes, mayHold = false, error, ...answer }: PageAnswer): PageAnswer {
+function unlessAsked({ site, yes, about, mayHold = false, error, ...answer }: PageAnswer): PageAnswer {
   if (site !== undefined) throw new Ask({ site });
-  if (yes !== undefined) throw new Ask({ yes, mayHold });
+  if (yes !== undefined) throw new Ask({ yes, ...(about && { about }), mayHold });
   if (error !== undefined) throw new Error(error);
   return answer;
 }

@@ -7,10 +7,11 @@ export type Step =
   | { kind: 'choose'; ref: string; option: string; final?: boolean }
   | { kind: 'scroll'; to: 'down' | 'up' | 'end' | 'top'; ref?: string };
 
-/** Limits of everything that touches a page: it happens only on these sites, and what can't be undone only when `agreed` names it. */
+/** Limits of everything that touches a page: it happens only on these sites, and what can't be undone only when `agreed` names it, with what it is about. */
 export interface Leave {
   sites: string[];
   agreed?: string;
+  about?: string;
 }
 
 export type Command =
@@ -56,8 +57,8 @@ export interface Answers {
   release: null;
 }
 
-/** Instead of an answer: nothing was done, and the person has to be asked first. */
-export type Needs = { site: string } | { yes: string; mayHold: boolean };
+/** Instead of an answer: nothing was done, and the person has to be asked first. `about` is what a press concerns, where its name doesn't tell. */
+export type Needs = { site: string } | { yes: string; about?: string; mayHold: boolean };
 
 export interface Hello {
   /** Made by the extension when it was installed; the application keeps its fingerprint once the person has approved it. */

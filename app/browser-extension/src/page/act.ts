@@ -3,7 +3,7 @@ import { siteOf } from '../addresses';
 import type { Leave, Step } from '../protocol';
 import { defaultButton } from './around';
 import { elementOf, nameOf, shownText, tidy } from './elements';
-import { fieldName, type Judgement, judgeEnter, judgePress, NAMELESS } from './judge';
+import { type Judgement, judgeEnter, judgePress, judgeText, NAMELESS, textIn } from './judge';
 import { MARK } from './mark';
 import { isSecret, withoutSecrets } from './private';
 
@@ -11,6 +11,7 @@ import { isSecret, withoutSecrets } from './private';
 export class Final extends Error {
   constructor(
     name: string,
+    readonly about: string,
     /** Their yes may hold for as long as the chat does. */
     readonly mayHold: boolean,
   ) {
@@ -23,10 +24,14 @@ export class Elsewhere extends Error {}
 
 const NOT_TYPED = 'Passwords and card numbers are for the person alone. Ask them to fill in this field, and go on afterwards.';
 
+/** A clock may run beside the button. */
+const letters = (text: string) => text.replace(/\P{L}+/gu, ' ');
+
 /** A yes holds for exactly the words that the person was asked about. */
-export function unlessAllowed({ name, asks }: Judgement, final: boolean | undefined, agreed: string | undefined): void {
-  const isAllowed = agreed === undefined ? !final && asks === 'never' : agreed === name;
-  if (!isAllowed) throw new Final(name, asks === 'once' && !final && name !== NAMELESS);
+export function unlessAllowed({ name, about = '', asks }: Judgement, final: boolean | undefined, leave: Leave): void {
+  const isAgreed = leave.agreed === name && letters(leave.about ?? '') === letters(about);
+  const isAllowed = leave.agreed === undefined ? !final && asks === 'never' : isAgreed;
+  if (!isAllowed) throw new Final(name, about, asks === 'once' && !final && name !== NAMELESS);
 }
 
 /** The middle of the element, where a mouse would press it; refused when something else lies above it. */
@@ -118,6 +123,9 @@ function write(field: HTMLElement, text: string): void {
   field.dispatchEvent(new KeyboardEvent('keyup', key));
 }
 
+/** What the agent has written itself. */
+const written = new WeakMap<Element, string>();
+
 function enter(field: HTMLElement): void {
   const key = { key: 'Enter', code: 'Enter', keyCode: 13, which: 13, bubbles: true, cancelable: true, composed: true };
   const goesOn = field.dispatchEvent(new KeyboardEvent('keydown', key)) && field.dispatchEvent(new KeyboardEvent('keypress', key));
@@ -130,7 +138,8 @@ function enter(field: HTMLElement): void {
   field.dispatchEvent(new KeyboardEvent('keyup', key));
 }
 
-function choose(element: HTMLElement, option: string, look: () => void): void {
+/** What would be chosen, in the page's own words, and how it is done. */
+function choiceIn(element: HTMLElement, option: string): { says: string; take(look: () => void): void } {
   const field = element instanceof HTMLLabelElement && element.control ? element.control : element;
   const wanted = option.trim().toLowerCase();
   if (field instanceof HTMLSelectElement) {
@@ -147,15 +156,19 @@ function choose(element: HTMLElement, option: string, look: () => void): void {
           .join(' / ')
           .slice(0, 2000)}`,
       );
-    field.focus({ preventScroll: true });
-    setValue(field, found.value);
-    return;
+    return {
+      says: tidy(found.text, 60),
+      take() {
+        field.focus({ preventScroll: true });
+        setValue(field, found.value);
+      },
+    };
   }
   const isOn = field instanceof HTMLInputElement ? field.checked : field.getAttribute('aria-checked') === 'true';
   if (!['on', 'off'].includes(wanted) || !field.matches('input[type=checkbox], input[type=radio], [aria-checked]')) {
     throw new Error('Only lists, boxes and switches can be chosen from: an option of a list, or "on" or "off". Press other things.');
   }
-  if (isOn !== (wanted === 'on')) press(element, look);
+  return { says: wanted, take: (look) => void (isOn !== (wanted === 'on') && press(element, look)) };
 }
 
 function scroll(to: Extract<Step, { kind: 'scroll' }>['to'], ref: string | undefined): string | undefined {
@@ -182,31 +195,38 @@ function open(address: string, form: HTMLFormElement | undefined, sites: string[
 }
 
 /** Gives a word about it where the page's outline doesn't tell. */
-export function act(step: Step, { agreed, sites }: Leave): string | undefined {
+export function act(step: Step, leave: Leave): string | undefined {
+  const { agreed, sites } = leave;
   switch (step.kind) {
     case 'click': {
       const element = elementOf(step.ref);
       reach(element); // nobody is asked about what can't be pressed
-      const look = () => unlessAllowed(judgePress(element), step.final, agreed);
+      const look = () => unlessAllowed(judgePress(element), step.final, leave);
       look();
       const { opens, form } = judgePress(element);
       return opens && agreed === undefined ? open(opens, form, sites) : press(element, look);
     }
     case 'type': {
       const field = elementOf(step.ref);
-      const judged: Judgement = step.enter ? judgeEnter(field) : { name: fieldName(field), asks: 'never' };
-      unlessAllowed(judged, step.final, agreed);
+      // The page doesn't show yet what would be sent or kept.
+      const judge = () => ({ ...(step.enter ? judgeEnter(field) : judgeText(field, written.get(field))), about: tidy(step.text) });
+      unlessAllowed(judge(), step.final, leave);
       write(field, step.text);
+      written.set(field, textIn(field).trim());
       if (!step.enter) return undefined;
-      const written = judgeEnter(field);
-      unlessAllowed(written, step.final, agreed);
-      return written.opens && agreed === undefined ? open(written.opens, written.form, sites) : withComplaints(() => enter(field));
+      const judged = judge();
+      unlessAllowed(judged, step.final, leave);
+      return judged.opens && agreed === undefined ? open(judged.opens, judged.form, sites) : withComplaints(() => enter(field));
     }
     case 'choose': {
       const element = elementOf(step.ref);
-      const look = () => unlessAllowed(judgePress(element, step.option), step.final, agreed);
+      const { says, take } = choiceIn(element, step.option);
+      const look = () => {
+        const judged = judgePress(element, says);
+        unlessAllowed({ ...judged, name: `${judged.name}: ${says}` }, step.final, leave);
+      };
       look();
-      choose(element, step.option, look);
+      take(look);
       return undefined;
     }
     case 'scroll':

@@ -1,6 +1,6 @@
 /** What a button or a choice does often shows only by what stands around it. */
-import { isSeen, nameOf, parentOf, seenName } from './elements';
-import { soundsLikeBuying, soundsLikeGoingOn, soundsLikeSaving } from './words';
+import { isSeen, nameOf, parentOf, seenName, shownText, tidy } from './elements';
+import { soundsFinal, soundsLikeBuying, soundsLikeGoingOn, soundsLikeSaving } from './words';
 
 const TITLES = 'h1, h2, h3, h4, h5, h6, [role=heading]';
 const BUTTONS = 'button, [role=button], input[type=submit], input[type=button]';
@@ -32,7 +32,7 @@ function partOf(element: Element): Element | Document | ShadowRoot {
 }
 
 /** What stands after it, up to the next title. */
-function underSameTitle(element: Element, wanted: string, part = pieceOf(element)): Element[] {
+function underSameTitle(element: Element, wanted: string, part: ParentNode = pieceOf(element)): Element[] {
   const found = [...part.querySelectorAll(`${TITLES}, ${wanted}`)].filter(
     (one) => element.compareDocumentPosition(one) === Node.DOCUMENT_POSITION_FOLLOWING && isSeen(one),
   );
@@ -42,6 +42,16 @@ function underSameTitle(element: Element, wanted: string, part = pieceOf(element
 
 const LISTS = 'select, [role=listbox], [role=combobox], [aria-haspopup=listbox]';
 const BOXES = 'input[type=checkbox], [role=checkbox]';
+
+/** What is written changes nothing yet while a button below is still to send or to keep it. */
+export function textWaits(field: Element): boolean {
+  if (field.closest('form') && defaultButton(field.closest('form')!)) return true;
+  const takesOver = [soundsFinal, soundsLikeSaving, soundsLikeGoingOn, soundsLikeBuying];
+  const root = rootOf(field);
+  const part = field.closest('dialog, [role=dialog], article, tr') ?? root;
+  if (underSameTitle(field, BUTTONS, part).some((button) => takesOver.some((sounds) => sounds(seenName(button))))) return true;
+  return root instanceof ShadowRoot && textWaits(root.host);
+}
 
 /** A choice changes nothing yet while a button is still to take it over: that of its form, or one after it. A switch doesn't wait for any. */
 export function waitsForButton(choice: Element): boolean {
@@ -96,24 +106,50 @@ export function isBesidePage(button: Element): boolean {
   return /^\d+$/.test(shown?.textContent?.trim() ?? '');
 }
 
-/** Without its buttons and its title. */
+/** What is written in it, without its buttons. */
+function textsIn(part: Element): Text[] {
+  const texts = document.createTreeWalker(part, NodeFilter.SHOW_TEXT);
+  const found: Text[] = [];
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text;
+    if (text.data.trim() && !text.parentElement?.closest(`${BUTTONS}, select, style, script`)) found.push(text);
+  }
+  return found;
+}
+const wordsIn = (part: Element): string =>
+  textsIn(part)
+    .filter(({ parentElement }) => parentElement && isSeen(parentElement))
+    .map(({ data }) => data)
+    .join(' ');
+
+/** Beside its title. */
 function hasWords(part: Element): boolean {
   const titles = part.closest('[aria-labelledby]')?.getAttribute('aria-labelledby')?.split(/\s+/) ?? [];
-  const isWord = (text: Node): boolean => {
-    const at = text.parentElement!;
-    return !!text.textContent?.trim() && !at.closest(`${TITLES}, ${BUTTONS}, style, script`) && !titles.some((id) => at.closest(`[id="${CSS.escape(id)}"]`));
-  };
-  const texts = document.createTreeWalker(part, NodeFilter.SHOW_TEXT);
-  while (texts.nextNode()) if (isWord(texts.currentNode)) return true;
-  return false;
+  return textsIn(part).some(({ parentElement: at }) => !at?.closest(TITLES) && !titles.some((id) => at?.closest(`[id="${CSS.escape(id)}"]`)));
 }
 
-/** Whether it closes something that lies above the page. A cross beside words removes what they name. */
+const liesAbove = (part: Element) => part.matches(CLOSED) || (getComputedStyle(part).position === 'fixed' && !part.querySelector('main, nav'));
+
+/** Whether it closes something that lies above the page. A cross beside words removes what they name, and "Close" below "Close the account?" does that. */
 export function closesOnly(button: Element): boolean {
-  const liesAbove = (part: Element) => part.matches(CLOSED) || (getComputedStyle(part).position === 'fixed' && !part.querySelector('main, nav'));
+  const written = /\p{L}.*/u.exec(shownText(button).toLowerCase())?.[0].trim();
   for (let at = parentOf(button); at; at = parentOf(at)) {
-    if (liesAbove(at)) return true;
+    if (liesAbove(at)) return !written || !(at.querySelector(TITLES)?.textContent ?? wordsIn(at)).toLowerCase().includes(written);
     if (at.matches(ENTRIES) || (at === button.parentElement && hasWords(at))) return false;
   }
   return false;
+}
+
+const TOLD_OF = 'tr, li, article, [role=row], [role=listitem]';
+const LONGEST_MATTER = 100;
+
+/** What a press is about, where its own name doesn't tell: the question above the page that it answers, or the entry that it stands in. */
+export function matterOf(button: Element): { about: string; isAnswer: boolean } {
+  for (let at = parentOf(button); at; at = parentOf(at)) {
+    const { position, zIndex } = getComputedStyle(at);
+    const isAnswer = liesAbove(at) || (position === 'absolute' && Number(zIndex) > 0);
+    const about = isAnswer || at.matches(TOLD_OF) ? tidy(wordsIn(at) || at.getAttribute('aria-label'), LONGEST_MATTER) : '';
+    if (about || isAnswer) return { about, isAnswer };
+  }
+  return { about: '', isAnswer: false };
 }

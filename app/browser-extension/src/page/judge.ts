@@ -1,6 +1,20 @@
 /** Which presses need the person's word. Unasked runs only what is harmless by what it is in the page: all else may send, buy or delete. */
 import { actsWhenOpened } from '../addresses';
-import { closesOnly, defaultButton, isAboveTable, isBesidePage, isCounted, isCounter, isSubmit, listOf, ROWS, TABLES, waitsForButton } from './around';
+import {
+  closesOnly,
+  defaultButton,
+  isAboveTable,
+  isBesidePage,
+  isCounted,
+  isCounter,
+  isSubmit,
+  listOf,
+  matterOf,
+  ROWS,
+  TABLES,
+  textWaits,
+  waitsForButton,
+} from './around';
 import { isSeen, nameOf, parentOf, seenName, shownText } from './elements';
 import { isSecret, showsKeptCard } from './private';
 import {
@@ -21,6 +35,8 @@ export const NAMELESS = 'a button without a name';
 export interface Judgement {
   /** What the person sees on it. */
   name: string;
+  /** What it concerns, where that doesn't tell. */
+  about?: string;
   /** Whether they are asked: at every press, once for the site, or not at all. */
   asks: 'always' | 'once' | 'never';
   /** A link or form that only opens a page: its address is opened, and none of the page's own doings take part in that. */
@@ -168,19 +184,18 @@ function judgeForm(form: HTMLFormElement, button: HTMLButtonElement | HTMLInputE
   const action = button?.getAttribute('formaction') ?? addressOf(form, 'action');
   const address = URL.canParse(action, document.baseURI) ? new URL(action, document.baseURI) : undefined;
   const reads = method.toLowerCase() === 'get' && fields.length > 0 && !fields.some(tellsOfSomebody) && !soundsFinal(said);
-  if (!reads || !address || !/^https?:$/.test(address.protocol) || actsWhenOpened(address.href)) return { name, asks: 'always' };
+  if (!reads || !address || !/^https?:$/.test(address.protocol)) return { name, asks: 'always' };
+  address.search = new URLSearchParams([...new FormData(form, button)].map(([key, value]) => [key, String(value)])).toString();
+  if (actsWhenOpened(address.href)) return { name, asks: 'always' };
   // People are found in the same way by whoever adds or invites them: there the button tells.
   const mayFind = !button || form.matches(SEARCH) || name === NAMELESS || GO.test(name) || soundsLikeFinding(name) || soundsHarmless(name);
   if (mayFind && fields.some(isSearchField)) return { name, asks: 'never' };
   if (soundsLikeFinding(name) && soundsHarmless(name)) return { name, asks: 'never' };
   // A form that leads nowhere is the page's own to deal with.
-  if (action === '') return { name, asks: 'always' };
-  address.search = new URLSearchParams([...new FormData(form, button)].map(([key, value]) => [key, String(value)])).toString();
-  return actsWhenOpened(address.href) ? { name, asks: 'always' } : { name, asks: 'never', opens: address.href, form };
+  return action === '' ? { name, asks: 'always' } : { name, asks: 'never', opens: address.href, form };
 }
 
-/** `option` is what would be chosen in it. */
-export function judgePress(element: Element, option = ''): Judgement {
+function judgeByPage(element: Element, option: string): Judgement {
   const native = receiverOf(element);
   const target = native ?? element.closest(OWN) ?? element;
   const hint = target.getAttribute('title') || target.parentElement?.getAttribute('title') || '';
@@ -219,8 +234,17 @@ export function judgePress(element: Element, option = ''): Judgement {
   return { name, asks: isHarmless ? 'never' : 'once' };
 }
 
+/** `option` is what would be chosen in it. */
+export function judgePress(element: Element, option = ''): Judgement {
+  const judged = judgeByPage(element, option);
+  if (judged.asks === 'never') return judged;
+  const { about, isAnswer } = matterOf(element);
+  // "OK" means something else below the next question.
+  return { ...judged, about, asks: isAnswer ? 'always' : judged.asks };
+}
+
 /** Its own text is no name for a place to write in. */
-export const fieldName = (field: HTMLElement): string => (field.isContentEditable ? field.getAttribute('aria-label') : nameOf(field)) || 'what was written';
+const fieldName = (field: HTMLElement): string => (field.isContentEditable ? field.getAttribute('aria-label') : nameOf(field)) || 'what was written';
 
 /** The same for the Enter key: in a place for longer texts it usually sends them. */
 export function judgeEnter(field: HTMLElement): Judgement {
@@ -231,4 +255,12 @@ export function judgeEnter(field: HTMLElement): Judgement {
   const button = defaultButton(form);
   const shown = button && seenName(button);
   return judgeForm(form, button, shown || name, [shown, button && nameOf(button)].join(' / '));
+}
+
+export const textIn = (field: HTMLElement): string => (field as HTMLInputElement).value ?? field.textContent;
+
+/** Documents and the cells of tables keep new words at once, in place of what stood there, unless those were the agent's `own`. */
+export function judgeText(field: HTMLElement, own = ''): Judgement {
+  const isKept = (field.isContentEditable || field.closest('td, [role=gridcell]')) && !['', own].includes(textIn(field).trim());
+  return { name: fieldName(field), asks: isKept && !textWaits(field) ? 'once' : 'never' };
 }

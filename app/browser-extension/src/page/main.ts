@@ -27,6 +27,7 @@ export interface PageAnswer {
   /** The site that the page belongs to now, which is none of those allowed. */
   site?: string;
   yes?: string;
+  about?: string;
   mayHold?: boolean;
   error?: string;
   note?: string;
@@ -78,7 +79,7 @@ async function answer(request: PageRequest): Promise<PageAnswer> {
       return {};
     case 'link': {
       const judged = judgePress(elementOf(request.ref));
-      unlessAllowed(judged, false, request.agreed);
+      unlessAllowed(judged, false, request);
       return { link: judged.opens ?? null };
     }
     case 'outline':
@@ -94,7 +95,7 @@ async function respond(request: PageRequest): Promise<PageAnswer> {
     return await answer(request);
   } catch (error) {
     if (error instanceof Elsewhere) return { site: error.message };
-    return error instanceof Final ? { yes: error.message, mayHold: error.mayHold } : { error: (error as Error).message };
+    return error instanceof Final ? { yes: error.message, about: error.about, mayHold: error.mayHold } : { error: (error as Error).message };
   }
 }
 

@@ -32,7 +32,7 @@ const HARMLESS_WORDS = [
   'next|previous|prev|back|first|last|page',
   'more|less|details|expand|collapse|expand all|collapse all|menu|open menu|close menu',
   'search|find|filter|filters|all filters|apply filters?|show filters|hide filters|clear (?:all )?filters?|reset filters?|show \\d+ results|sort|sort by|grid view|list view|zoom in|zoom out|download|export|print',
-  'suivant|précédent|retour|plus|détails|rechercher|chercher|filtrer|filtres|appliquer les filtres|effacer les filtres|trier|trier par|télécharger|exporter',
+  'suivant|précédent|retour|détails|rechercher|chercher|filtrer|filtres|appliquer les filtres|effacer les filtres|trier|trier par|télécharger|exporter',
   'siguiente|anterior|volver|atrás|más|detalles|buscar|filtrar|filtros|aplicar filtros|borrar filtros|ordenar|ordenar por|descargar|exportar',
   'próximo|próxima|voltar|mais|detalhes|pesquisar|aplicar filtros|limpar filtros|baixar',
   'weiter|zurück|nächste|vorherige|mehr|weiterlesen|aufklappen|zuklappen|details|suchen|suche|filtern|filter anwenden|filter zurücksetzen|sortieren|sortieren nach|herunterladen|exportieren',

@@ -140,13 +140,14 @@ test('the person is asked for the site that a step has led to before anything is
 });
 
 test.each([
-  ['edit', 'site', ['Select', 'Order']],
-  ['Read only', 'once', ['Select', 'Select', 'Order']],
+  ['edit', 'site', ['Select: 3 left', 'Order: 1 left']],
+  ['Read only', 'once', ['Select: 3 left', 'Select: 2 left', 'Order: 1 left']],
 ])('in "%s" a yes may hold for what is called the same on the site, or not', async (mode, given, asked) => {
   const names = ['Select', 'Select', 'Order'];
   const questions: string[] = [];
-  const ask = async (command: { do: string; agreed?: string }) => {
-    if (command.do === 'step' && !command.agreed) return { needs: { yes: names[0], mayHold: true } };
+  const ask = async (command: { do: string; agreed?: string; about?: string }) => {
+    const about = `${names.length} left`;
+    if (command.do === 'step' && (command.agreed !== names[0] || command.about !== about)) return { needs: { yes: names[0], about, mayHold: true } };
     if (command.do === 'step') names.shift();
     return { value: command.do === 'look' ? { tab: 1, url: 'https://shop.example/', title: '', lines: [], closed: [] } : { tab: 1 } };
   };

@@ -70,7 +70,7 @@ export function createDialogs({ dialog, getWindow, callPerson }: DialogParts) {
       const again = '“Allow on this site” lets the agent press what is called the same there again in this chat.';
       const buttons = ['Press it', ...(mayHold ? ['Allow on this site'] : []), 'Don’t press'];
       const chosen = await choose({
-        message: `Press “${shown(name, 80)}” on ${site}?`,
+        message: `Press “${shown(name, 300)}” on ${site}?`,
         detail: `This may send, buy, book or delete something for you, and it may not be possible to undo it.${mayHold ? `\n\n${again}` : ''}`,
         buttons,
         defaultId: buttons.length - 1,

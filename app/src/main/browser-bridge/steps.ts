@@ -72,24 +72,24 @@ export function createSteps({ bridge, sites, confirmPress, confirmOpen, isReadOn
 
   /** Asks the person for what the browser says is needed, and then has it done. */
   async function touch<D extends Touch>(command: Told<D>, chat: Chat, signal: AbortSignal): Promise<Answers[D]> {
-    let agreed: string | undefined;
+    let agreed: Pick<Leave, 'agreed' | 'about'> = {};
     let site = siteOf(chat.seen?.url);
     for (;;) {
-      const answer = await bridge.ask({ ...command, sites: sites.allowed(), ...(agreed && { agreed }) } as unknown as Command, signal);
+      const answer = await bridge.ask({ ...command, sites: sites.allowed(), ...agreed } as unknown as Command, signal);
       if ('value' in answer) return answer.value as Answers[D];
       if ('site' in answer.needs) {
         ({ site } = answer.needs);
         await sites.enter(site, signal);
-        agreed = undefined;
+        agreed = {};
       } else {
-        const { yes } = answer.needs;
+        const { yes, about } = answer.needs;
         const mayHold = answer.needs.mayHold && !isReadOnly();
         const press = `${site} ${yes}`;
-        const confirmed = mayHold && chat.free?.has(press) ? 'once' : await confirmPress({ name: yes, site, mayHold }, signal);
+        const confirmed = mayHold && chat.free?.has(press) ? 'once' : await confirmPress({ name: about ? `${yes}: ${about}` : yes, site, mayHold }, signal);
         signal.throwIfAborted();
         if (!confirmed) throw new Error(`The person did not want "${yes}" to be pressed. Nothing was done. Leave it to them, and tell them how far you came.`);
         if (confirmed === 'site') chat.free = new Set(chat.free).add(press);
-        agreed = yes;
+        agreed = { agreed: yes, about };
       }
     }
   }

@@ -226,6 +226,7 @@ test('one yes to an app covers what only looks something up there, and nothing e
     'search_replace',
     'delete_list',
     'list_delete',
+    'list_share',
     'findAndClose',
     'query',
   ];
@@ -280,7 +281,8 @@ test("the person's choice for an app holds under each of its ids", () => {
 
 test('files are sent unasked only to the address that an app gave for it', () => {
   const answer = 'Send it to "https:\\/\\/up.example\\/put?id=1\\u0026sign=2", or (https://up.example/b).';
-  expect([uploadAddresses('mail_read', answer), uploadAddresses('design_requestUpload', answer)]).toEqual([
+  expect(['mail_read', 'drive_get_upload', 'design_requestUpload'].map((tool) => uploadAddresses(tool, answer))).toEqual([
+    [],
     [],
     ['https://up.example/put?id=1&sign=2', 'https://up.example/b'],
   ]);

@@ -1,5 +1,5 @@
 /** Steps of connected apps: whose they are, what can't be taken back, and what costs the person money. */
-import { type Approval, changesSomething, isFinal, stepWords, toolWords } from '@agent-vantle/contract';
+import { type Approval, appVerb, changesSomething, isFinal, stepWords, toolWords } from '@agent-vantle/contract';
 import { isNamedIn } from '../connectors/list';
 import type { ChatPolicy, PolicySettings } from './policy';
 
@@ -60,7 +60,10 @@ export function onlyLooksUp(action: string, connector: PolicyConnector, { tool =
   const name = tool || toolOf(action, connector);
   const parts = stepWords(name, connector);
   if (changesSomething(parts)) return false;
-  return READS.has(parts[0] ?? '') || (readOnly === true && !isFinal(name));
+  // A list is also a thing: "list_share" shares one, "list_shares" tells of them.
+  const [first = '', second = '', third] = parts;
+  if (first === 'list' && !third && !['look', null].includes(appVerb(second, connector))) return false;
+  return READS.has(first) || (readOnly === true && !isFinal(name));
 }
 
 /** The entry of a chat's grants for everything that only looks something up in an app. */
@@ -97,8 +100,10 @@ export function settledBy(action: string, connector: PolicyConnector, { tool = '
 
 const URL_IN_TEXT = /https:\/\/[^\s"'`<>\\]*[^\s"'`<>\\).,;:]/g;
 
-/** The addresses that an app's tool for uploads gave. What its other tools show, such as mails, may name anybody's. */
+/** The addresses that an app's tool for uploads gave. What its other tools show, such as mails or what is told of an upload, may name anybody's. */
 export function uploadAddresses(tool: string, output: string): string[] {
-  if (!toolWords(tool).includes('upload')) return [];
+  const parts = toolWords(tool);
+  const givesAddress = parts.includes('url') || !parts.some((word) => READS.has(word));
+  if (!parts.includes('upload') || !givesAddress) return [];
   return output.replaceAll('\\/', '/').replaceAll('\\u0026', '&').match(URL_IN_TEXT) ?? [];
 }
