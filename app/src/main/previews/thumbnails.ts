@@ -1,10 +1,10 @@
-/** Small pictures of local images and videos, made one at a time. */
+/** Small pictures of local images, drawings and videos, made one at a time. */
 
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
-import { endsIn, PICTURES, VIDEOS } from '@agent-vantle/contract/file-kinds';
+import { DRAWINGS, endsIn, mediaTypeOf, PICTURES, VIDEOS } from '@agent-vantle/contract/file-kinds';
 import type { Orphans } from '../orphans';
 import { HEIGHT, type Shrink, WIDTH } from './picture-page';
 
@@ -13,7 +13,7 @@ const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 const FRAME_MS = 15_000;
 const KEPT = 100;
 
-const IMAGE = endsIn(PICTURES);
+const IMAGE = endsIn(PICTURES, DRAWINGS);
 const VIDEO = endsIn(VIDEOS);
 
 export interface ThumbnailParts {
@@ -28,7 +28,7 @@ export function createThumbnails({ shrink, ffmpeg, orphans }: ThumbnailParts) {
   const known = new Map<string, Promise<string | null>>();
   let queue: Promise<unknown> = Promise.resolve();
 
-  const ofImage = async (path: string) => shrink(`data:image/*;base64,${await readFile(path, 'base64')}`);
+  const ofImage = async (path: string) => shrink(`data:${mediaTypeOf(path)};base64,${await readFile(path, 'base64')}`);
 
   const frameAt = (program: string, path: string, start: string[]) =>
     new Promise<string | null>((resolve) => {
