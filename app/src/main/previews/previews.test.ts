@@ -395,5 +395,8 @@ test.runIf(findProgram('ffmpeg'))('a video that the window can not stream gets o
   expect(await playable(copy)).toBe(copy);
   const broken = put('broken.mkv', 'no video');
   expect(await playable(broken)).toBe(broken);
+  // One that is called a video would have other files opened, also those of another computer.
+  const playlist = put('playlist.mp4', `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${large}\n#EXT-X-ENDLIST\n`);
+  expect(await playable(playlist)).toBe(playlist);
   expect(readdirSync(cacheDir)).toHaveLength(1);
 });

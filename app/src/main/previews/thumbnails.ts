@@ -7,6 +7,7 @@ import { isAbsolute } from 'node:path';
 import { DRAWINGS, endsIn, mediaTypeOf, PICTURES, VIDEOS } from '@agent-vantle/contract/file-kinds';
 import type { Orphans } from '../orphans';
 import { HEIGHT, type Shrink, WIDTH } from './picture-page';
+import { THIS_FILE_ONLY } from './videos';
 
 const MAX_IMAGE_BYTES = 64 * 1024 * 1024;
 const MAX_FRAME_BYTES = 2 * 1024 * 1024;
@@ -32,7 +33,7 @@ export function createThumbnails({ shrink, ffmpeg, orphans }: ThumbnailParts) {
 
   const frameAt = (program: string, path: string, start: string[]) =>
     new Promise<string | null>((resolve) => {
-      const args = ['-nostdin', '-hide_banner', '-loglevel', 'error', '-protocol_whitelist', 'file,pipe', ...start, '-i', path, '-frames:v', '1'];
+      const args = ['-nostdin', '-hide_banner', '-loglevel', 'error', ...THIS_FILE_ONLY, ...start, '-i', path, '-frames:v', '1'];
       args.push('-vf', `scale=${WIDTH}:${HEIGHT}:force_original_aspect_ratio=decrease`, '-f', 'image2pipe', '-vcodec', 'mjpeg', 'pipe:1');
       const options = { windowsHide: true, timeout: FRAME_MS, maxBuffer: MAX_FRAME_BYTES, encoding: 'buffer' } as const;
       const child = execFile(program, args, options, (error, output) =>
