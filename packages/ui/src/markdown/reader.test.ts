@@ -144,11 +144,14 @@ test('most letters decide the writing direction', () => {
   expect(['', '123', 'abc', 'افتح a', 'افتح index.html الآن'].map(textDirection)).toEqual(['ltr', 'ltr', 'ltr', 'rtl', 'ltr']);
 });
 
+const LONG = 'if (a) '.repeat(1000);
 test.each([
   ['ts', 'const a = f(1); // x', 'key:const, a = ,fn:f,(,num:1,); ,com:// x'],
   ['Python', "# it's\nx = 'a#b'", "com:# it's,\nx = ,str:'a#b'"],
   ['SQL', 'select 1 -- a', 'key:select, ,num:1, ,com:-- a'],
   ['js', 'Const /* open', 'Const ,com:/* open'],
+  ['js', 'f(`open\\`', 'fn:f,(,str:`open\\`'],
+  ['js', `if\n${LONG}\nif`, `key:if,\n${LONG}\n,key:if`],
   ['html', '<b>if</b>', '<b>if</b>'],
   ['constructor', 'if', 'if'],
 ])('highlights %s', (language, code, expected) => {
