@@ -1,5 +1,5 @@
 import type { MarkedToken } from 'marked';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { textDirection } from './direction';
 import { highlightCode } from './highlight';
 import { isPathLike, splitPaths } from './paths';
@@ -62,6 +62,15 @@ describe('blocks', () => {
     ['no text', '', ''],
   ])('%s', (_, text, expected) => {
     expect(outline(blocksOf(text))).toBe(expected);
+  });
+
+  test('a text that would take minutes to read is shown as it is', () => {
+    let now = 0;
+    const clock = vi.spyOn(Date, 'now').mockImplementation(() => ++now);
+    const [list, paragraph] = ['- **a**\n'.repeat(10_000), '**a** '.repeat(2000)];
+    expect([blocksOf(list), wordsOf({ text: paragraph })]).toEqual([list, paragraph].map((text) => [{ type: 'text', raw: text, text }]));
+    expect(wordsOf({ text: '**a**' })).toMatchObject([{ type: 'strong' }]);
+    clock.mockRestore();
   });
 
   test('text made to exhaust the reader is shown before the test runs out of time', () => {
