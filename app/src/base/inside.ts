@@ -17,3 +17,9 @@ export function inside(folder: string, path: string): boolean {
     return false;
   }
 }
+
+/** Whether a file, or a folder on the way to it from the given one, is hidden. For real paths: a link with a plain name may lead to a hidden file. */
+export const isHidden = (path: string, folder: string): boolean =>
+  relative(folder, path)
+    .split(/[\\/]/)
+    .some((name) => name.startsWith('.'));

@@ -8,7 +8,7 @@ import type { BrandAnalyzeResult } from '../base/page-results';
 import { writeInto } from '../base/write-into';
 import { isFile, readable, writable } from '../brand-kit/project-files';
 import { guard } from './page-check/guard';
-import { openHiddenPage } from './page-check/hidden-page';
+import { withHiddenPage } from './page-check/hidden-page';
 
 export type AnalyzeBrandAssets = (request: { dir?: unknown; out?: unknown }, projectFolder: string) => Promise<BrandAnalyzeResult>;
 
@@ -75,9 +75,8 @@ export function createBrandAssets({ BrowserWindow, session }: BrandAssetsParts):
       .sort();
     if (names.length === 0) throw new Error('No logo or image (PNG, JPG, WebP, SVG) in that folder.');
 
-    const hidden = openHiddenPage({ BrowserWindow, session: guard(session(), project, null), width: 800, height: 400, offscreen: true });
-    const { window, webContents } = hidden;
-    try {
+    return withHiddenPage({ BrowserWindow, session: guard(session(), project, null), width: 800, height: 400, offscreen: true }, async (hidden) => {
+      const { window, webContents } = hidden;
       await hidden.show('<!doctype html><body></body>');
 
       const skipped: string[] = [];
@@ -127,9 +126,7 @@ export function createBrandAssets({ BrowserWindow, session }: BrandAssetsParts):
         })),
         skipped,
       };
-    } finally {
-      await hidden.close();
-    }
+    });
   }
 
   let busy: Promise<unknown> = Promise.resolve();

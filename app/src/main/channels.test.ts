@@ -195,3 +195,16 @@ test('neither door to the files opens a program, not even one behind a harmless 
   }
   expect(opened.map((name) => (name === 'harmless.txt' ? 'run.desktop' : name))).toEqual(['notes.txt', 'notes.txt']);
 });
+
+test('the window gets no drawing that could not be drawn out of its sight', async () => {
+  handlers.clear();
+  const folder = mkdtempSync(join(tmpdir(), 'av-drawings-'));
+  for (const name of ['good.svg', 'endless.svg']) writeFileSync(join(folder, name), '<svg/>');
+  installChatFileChannels({
+    requests: createRequests({ ipcMain, getWindow: () => window }),
+    files: { projectFile: join },
+    thumbnail: async (path: string) => (basename(path) === 'good.svg' ? 'data:image/webp;base64,' : null),
+  } as never);
+  const kinds = ['good.svg', 'endless.svg'].map(async (name) => ((await ask('vantle:files:preview', folder, name)) as { value: { kind: string } }).value.kind);
+  expect(await Promise.all(kinds)).toEqual(['image', 'binary']);
+});

@@ -56,6 +56,8 @@ import { type DeepLink, fromArgv, PROTOCOL, parse } from './policies/deep-link';
 import { installPreferenceChannels } from './preference-channels';
 import { createPreviews } from './previews';
 import { createArtifacts } from './previews/artifacts';
+import { createPicturePage } from './previews/picture-page';
+import { createThumbnails } from './previews/thumbnails';
 import { createVideos } from './previews/videos';
 import { createTools } from './programs';
 import { firstParty, listProviders, SITE } from './providers';
@@ -133,6 +135,8 @@ const usage = createUsage({ config, request: askService });
 const userData = (name: string) => join(app.getPath('userData'), name);
 const artifacts = createArtifacts({ cacheDir: userData('artifact-cache'), ownService: app.isPackaged ? null : gatewayOrigin });
 const playable = createVideos({ programs: () => tools.media.resolveBinaries(), cacheDir: userData('video-previews'), orphans });
+const pictures = createPicturePage({ BrowserWindow, session: () => session.fromPartition('pictures') });
+const thumbnail = createThumbnails({ shrink: pictures.shrink, ffmpeg: () => tools.media.resolveBinaries().ffmpeg, orphans });
 const documents = createDocuments({ program: join(appRoot, 'build', 'servers', 'documents.mjs') });
 const runtime = createVantleRuntime({
   documents,
@@ -154,6 +158,7 @@ const runtime = createVantleRuntime({
   expectedEngine: manifest.vantleEngine,
   mediaUrl: pages.mediaUrl,
   playable,
+  thumbnail,
   artifacts,
 });
 
@@ -229,11 +234,13 @@ const subsystems: Subsystem[] = [
   browser,
   dictation,
   createPageTools({ ...parts, personBrowser: browser, BrowserWindow, fromPartition: (name) => session.fromPartition(name) }),
+  { stop: () => void pictures.close() },
   createPreviews({
     ...parts,
     orphans,
     tools: tools.media,
     artifacts,
+    thumbnail,
     documents,
     ipcMain,
     BrowserWindow,

@@ -1,6 +1,6 @@
 /** Draws a page that a tool put together, with nothing in it but what it brings along. */
 import type { BrowserWindow as DesktopWindow, Session } from 'electron';
-import { openHiddenPage } from './hidden-page';
+import { withHiddenPage } from './hidden-page';
 
 const MAX_SIDE = 4096;
 
@@ -16,12 +16,9 @@ export function createDrawer({ BrowserWindow, session }: { BrowserWindow: typeof
     if (![width, height].every((side) => Number.isInteger(side) && side > 0 && side <= MAX_SIDE)) throw new Error('The picture has no possible size.');
     const store = session();
     store.webRequest.onBeforeRequest(({ url }, done) => done({ cancel: !/^(?:data|blob|about):/.test(url) }));
-    const page = openHiddenPage({ BrowserWindow, session: store, width, height });
-    try {
+    return withHiddenPage({ BrowserWindow, session: store, width, height }, async (page) => {
       await page.show(html);
       return await page.capture({ width, height, type, quality: 90 });
-    } finally {
-      await page.close();
-    }
+    });
   };
 }

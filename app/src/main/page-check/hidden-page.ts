@@ -4,6 +4,7 @@ import type { BrowserWindow as DesktopWindow, Session } from 'electron';
 import { within } from '../../base/time-limit';
 
 const CLOSE_MS = 3000;
+const LONGEST_MS = 3 * 60_000;
 
 export interface HiddenPageOptions {
   BrowserWindow: typeof DesktopWindow;
@@ -86,4 +87,17 @@ export function openHiddenPage({ BrowserWindow, session, width, height, offscree
       if (!window.isDestroyed()) window.destroy();
     },
   };
+}
+
+/** Gives a job its page and closes it in the end. A page may keep itself busy for ever: then the job fails, as others wait for their turn. */
+export async function withHiddenPage<T>(options: HiddenPageOptions, work: (page: HiddenPage) => Promise<T>, longest = LONGEST_MS): Promise<T> {
+  const page = openHiddenPage(options);
+  const late = () => {
+    throw new Error('The page did not answer in time.');
+  };
+  try {
+    return await within(longest, work(page), late);
+  } finally {
+    await page.close();
+  }
 }

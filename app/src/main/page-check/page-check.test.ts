@@ -99,12 +99,12 @@ describe.runIf(process.platform === 'linux')('in hidden windows', () => {
   beforeAll(async () => {
     const built = join(folder, 'build');
     await buildPages(built, { logLevel: 'error', bundle: true, platform: 'node', external: ['electron'] });
-    const entry = `export * from './check'; export * from './print'; export * from './draw';`;
+    const entry = `export * from './check'; export * from './print'; export * from './draw'; export * from './hidden-page';`;
     const stdin = { contents: entry, resolveDir: import.meta.dirname, loader: 'ts' as const };
     await bundle({ stdin, bundle: true, platform: 'node', format: 'esm', outfile: join(built, 'tools.mjs'), external: ['electron'] });
     app = await startApp();
     await app.main(`
-      const { createPageCheck, createPrinter, createDrawer } = await import(${JSON.stringify(join(built, 'tools.mjs'))});
+      const { createPageCheck, createPrinter, createDrawer, withHiddenPage } = await import(${JSON.stringify(join(built, 'tools.mjs'))});
       const { readFileSync } = await import('node:fs');
       const read = (name) => readFileSync(${JSON.stringify(join(built, 'pages/'))} + name + '.js', 'utf8');
       const store = (name) => () => session.fromPartition(name);
@@ -112,6 +112,10 @@ describe.runIf(process.platform === 'linux')('in hidden windows', () => {
         check: createPageCheck({ mayUse: () => globalThis.mayUse, BrowserWindow, sessions: () => ({ looks: store('looks')(), clicks: store('clicks')(), phoneClicks: store('phone')() }), scripts: () => ({ check: read('page-check'), audit: read('visual-audit') }) }),
         print: createPrinter({ BrowserWindow, session: store('print'), nativeImage }),
         draw: createDrawer({ BrowserWindow, session: store('draw') }),
+        shoot: (address) => withHiddenPage({ BrowserWindow, session: store('shoot')(), width: 9, height: 9 }, async (page) => {
+          await page.load(address, 1000);
+          return page.capture({ width: 9, height: 9 });
+        }, 4000),
       };`);
   });
   afterAll(() => app?.dispose());
@@ -197,6 +201,12 @@ describe.runIf(process.platform === 'linux')('in hidden windows', () => {
     await expect(ask('print', { html: 'doc.html', out: 'away/doc.pdf' }, folder)).rejects.toThrow(
       'The PDF must be a .pdf path inside the open project folder.',
     );
+  });
+
+  it('a page that keeps itself busy for ever holds up no later one', async () => {
+    await expect(ask('shoot', 'data:text/html,<script>for(;;);</script>')).rejects.toThrow('The page did not answer in time.');
+    expect(await app.main('return BrowserWindow.getAllWindows().filter((window) => !window.isVisible()).length')).toBe(0);
+    expect(await ask('shoot', 'data:text/html,fine')).toMatch(/^iVBOR/);
   });
 
   it('a picture is drawn at its size, from what it brings along', async () => {

@@ -9,7 +9,7 @@ import { writeInto } from '../../base/write-into';
 import { isFile, readable, writable } from '../../brand-kit/project-files';
 import { type DistinctParts, distinctCheck } from './distinct-check';
 import { guard } from './guard';
-import { type HiddenPage, openHiddenPage } from './hidden-page';
+import { type HiddenPage, withHiddenPage } from './hidden-page';
 import { FONTS_READY, SECTIONS, type Sections } from './print-page';
 
 const A4 = { width: 794, height: 1123 };
@@ -96,8 +96,7 @@ export function createPrinter({ BrowserWindow, session, nativeImage }: PrintPart
     const root = realpathSync(folder);
     const { page: file, pdf: target, css, previews: previewFolder } = pathsOf(request, root);
     const shown = (path: string) => relative(root, path).split('\\').join('/');
-    const page = openHiddenPage({ BrowserWindow, session: guard(session(), root, null), ...A4, offscreen: true });
-    try {
+    return withHiddenPage({ BrowserWindow, session: guard(session(), root, null), ...A4, offscreen: true }, async (page) => {
       page.webContents.setFrameRate(30);
       await page.load(pathToFileURL(file).href, 20_000);
       await page.command('Emulation.setEmulatedMedia', { media: 'print' }).catch(() => {}); // then it is printed as it looks on a screen
@@ -170,9 +169,7 @@ export function createPrinter({ BrowserWindow, session, nativeImage }: PrintPart
         sheet: sheet?.jpeg ?? null,
         fails,
       };
-    } finally {
-      await page.close();
-    }
+    });
   }
 
   return function renderPdfFile(request: PrintRequest, folder: string, { historyFile = null as string | null } = {}): Promise<PrintReport> {

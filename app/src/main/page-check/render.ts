@@ -2,7 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { PageProblem, WidthResult } from '../../base/page-results';
 import { visualAudit } from './audit';
-import { type HiddenPage, type HiddenPageOptions, inTime, openHiddenPage } from './hidden-page';
+import { type HiddenPage, type HiddenPageOptions, inTime, withHiddenPage } from './hidden-page';
 
 const HEIGHT = 900;
 const SETTLE_MS = 3000;
@@ -84,8 +84,7 @@ async function takeShot(page: HiddenPage, width: number): Promise<string | null>
 }
 
 export async function render({ BrowserWindow, session, address, app, scripts }: Target, width: number, options: RenderOptions): Promise<Rendering> {
-  const page = openHiddenPage({ BrowserWindow, session, width, height: HEIGHT });
-  try {
+  return withHiddenPage({ BrowserWindow, session, width, height: HEIGHT }, async (page) => {
     await page.load('about:blank', 5000);
     await emulate(page, options);
     const { errors, unreached } = listen(page);
@@ -129,7 +128,5 @@ export async function render({ BrowserWindow, session, address, app, scripts }: 
     }
     result.problems.push(...extra);
     return { result, screenshot, hasDarkTheme };
-  } finally {
-    await page.close();
-  }
+  });
 }

@@ -16,9 +16,8 @@ import type { Artifacts } from './artifacts';
 import { createDocked } from './docked';
 import { assetScopeIn, installDockedRequests } from './docked/requests';
 import { installFileRequests } from './files';
-import { createPicturePage } from './picture-page';
 import { commandThumbnail, throttle } from './run-pictures';
-import { createThumbnails } from './thumbnails';
+import type { Thumbnail } from './thumbnails';
 
 const RUN_PICTURE_MS = 4000;
 
@@ -26,6 +25,7 @@ export type PreviewParts = Parts & {
   orphans: Orphans;
   tools: Pick<Media, 'resolveBinaries' | 'resolveNode'>;
   artifacts: Artifacts;
+  thumbnail: Thumbnail;
   documents: Documents;
   ipcMain: IpcMain;
   BrowserWindow: typeof BrowserWindow;
@@ -36,9 +36,7 @@ export type PreviewParts = Parts & {
 };
 
 export function createPreviews(parts: PreviewParts): Subsystem {
-  const { appRoot, config, orphans, reporter, requests, resourcesDir, tools, windowSession } = parts;
-  const pictures = createPicturePage({ BrowserWindow: parts.BrowserWindow, session: () => parts.fromPartition('pictures') });
-  const thumbnail = createThumbnails({ shrink: pictures.shrink, ffmpeg: () => tools.resolveBinaries().ffmpeg, orphans });
+  const { appRoot, config, orphans, reporter, requests, resourcesDir, thumbnail, tools, windowSession } = parts;
 
   const built = (path: string) => join(appRoot, 'build', path);
   const page = built('preview/index.html');
@@ -53,7 +51,7 @@ export function createPreviews(parts: PreviewParts): Subsystem {
   });
   const lastFolder = () => currentFolder(undefined);
   const { shownIn } = installDockedRequests({ ...parts, docked, page, lastFolder });
-  const { currentFolder } = installFileRequests({ ...parts, thumbnail, shownIn });
+  const { currentFolder } = installFileRequests({ ...parts, shownIn });
 
   const runPicture = throttle<Awaited<ReturnType<typeof commandThumbnail>>>(RUN_PICTURE_MS);
   requests.handleRuntime('vantle:run:thumbnail', ({ command, cwd, since }) =>
@@ -86,7 +84,6 @@ export function createPreviews(parts: PreviewParts): Subsystem {
   return {
     stop() {
       live?.stop();
-      void pictures.close();
       docked.destroy();
     },
   };

@@ -198,15 +198,16 @@ describe('the server of a static page', () => {
     const elsewhere = mkdtempSync(join(tmpdir(), 'av-elsewhere-'));
     writeFileSync(join(elsewhere, 'secret.txt'), 'secret');
     symlinkSync(join(elsewhere, 'secret.txt'), join(folder, 'link.txt'));
+    symlinkSync('.env', join(folder, 'hidden.txt'));
     const statuses = await Promise.all([
       ask('/sub', { headers: { 'x-av-preview': 'guess' } }),
       ask('/sub', { headers: { host: `localhost:${server.port}` } }),
       ask('/sub', { method: 'POST' }),
       ask('/%ff'),
-      ...['/.env', '/sub/%2e%2e/.env', `/..%2f${elsewhere.split('/').pop()}/secret.txt`, '/link.txt', '/', '/absent'].map((path) => ask(path)),
+      ...['/.env', '/sub/%2e%2e/.env', `/..%2f${elsewhere.split('/').pop()}/secret.txt`, '/link.txt', '/hidden.txt', '/', '/absent'].map((path) => ask(path)),
       ask('/sub'),
     ]);
-    expect(statuses.map(({ status }) => status)).toEqual([403, 403, 405, 400, 404, 404, 404, 404, 404, 404, 200]);
+    expect(statuses.map(({ status }) => status)).toEqual([403, 403, 405, 400, 404, 404, 404, 404, 404, 404, 404, 200]);
   });
 
   test('adds its scripts to pages and leaves other files alone', async () => {
@@ -394,5 +395,8 @@ test.runIf(findProgram('ffmpeg'))('a video that the window can not stream gets o
   expect(await playable(copy)).toBe(copy);
   const broken = put('broken.mkv', 'no video');
   expect(await playable(broken)).toBe(broken);
+  // One that is called a video would have other files opened, also those of another computer.
+  const playlist = put('playlist.mp4', `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${large}\n#EXT-X-ENDLIST\n`);
+  expect(await playable(playlist)).toBe(playlist);
   expect(readdirSync(cacheDir)).toHaveLength(1);
 });

@@ -30,12 +30,16 @@ beforeAll(async () => {
 });
 afterAll(() => app?.dispose());
 
-it('photos stand upright, and what is none gives no picture', async () => {
+it('photos stand upright, drawings are drawn, and what is neither gives no picture', async () => {
   writeFileSync(join(folder, 'broken.png'), 'x');
+  writeFileSync(join(folder, 'broken.svg'), '<svg');
+  writeFileSync(join(folder, 'drawn.svg'), '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 90 60"><rect width="45" height="60" fill="blue"/></svg>');
   writeFileSync(join(folder, 'flat.jpg'), photo(4000, 3000, 1));
   writeFileSync(join(folder, 'held.jpg'), photo(4000, 3000, 6));
-  const made = await app.main(`return Promise.all(['broken.png', 'flat.jpg', 'held.jpg'].map((name) => thumbnail(${JSON.stringify(folder)} + '/' + name)))`);
-  expect(made[0]).toBeNull();
+  const made = await app.main(
+    `return Promise.all(['flat.jpg', 'held.jpg', 'drawn.svg', 'broken.png', 'broken.svg'].map((name) => thumbnail(${JSON.stringify(folder)} + '/' + name)))`,
+  );
+  expect(made.slice(3)).toEqual([null, null]);
   const look = (source: string) =>
     app.page(`
       const image = new Image();
@@ -45,8 +49,9 @@ it('photos stand upright, and what is none gives no picture', async () => {
       surface.drawImage(image, 0, 0);
       const blue = (x, y) => surface.getImageData(x, y, 1, 1).data[2] > 128;
       return [image.naturalWidth, image.naturalHeight, blue(5, 5), blue(image.naturalWidth - 5, 5), blue(5, 145)];`);
-  expect([await look(made[1]), await look(made[2])]).toEqual([
+  expect([await look(made[0]), await look(made[1]), await look(made[2])]).toEqual([
     [360, 270, true, false, true],
     [203, 270, true, true, false],
+    [225, 150, true, false, true],
   ]);
 });

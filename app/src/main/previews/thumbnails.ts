@@ -1,19 +1,20 @@
-/** Small pictures of local images and videos, made one at a time. */
+/** Small pictures of local images, drawings and videos, made one at a time. */
 
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
-import { endsIn, PICTURES, VIDEOS } from '@agent-vantle/contract/file-kinds';
+import { DRAWINGS, endsIn, mediaTypeOf, PICTURES, VIDEOS } from '@agent-vantle/contract/file-kinds';
 import type { Orphans } from '../orphans';
 import { HEIGHT, type Shrink, WIDTH } from './picture-page';
+import { THIS_FILE_ONLY } from './videos';
 
 const MAX_IMAGE_BYTES = 64 * 1024 * 1024;
 const MAX_FRAME_BYTES = 2 * 1024 * 1024;
 const FRAME_MS = 15_000;
 const KEPT = 100;
 
-const IMAGE = endsIn(PICTURES);
+const IMAGE = endsIn(PICTURES, DRAWINGS);
 const VIDEO = endsIn(VIDEOS);
 
 export interface ThumbnailParts {
@@ -28,11 +29,11 @@ export function createThumbnails({ shrink, ffmpeg, orphans }: ThumbnailParts) {
   const known = new Map<string, Promise<string | null>>();
   let queue: Promise<unknown> = Promise.resolve();
 
-  const ofImage = async (path: string) => shrink(`data:image/*;base64,${await readFile(path, 'base64')}`);
+  const ofImage = async (path: string) => shrink(`data:${mediaTypeOf(path)};base64,${await readFile(path, 'base64')}`);
 
   const frameAt = (program: string, path: string, start: string[]) =>
     new Promise<string | null>((resolve) => {
-      const args = ['-nostdin', '-hide_banner', '-loglevel', 'error', '-protocol_whitelist', 'file,pipe', ...start, '-i', path, '-frames:v', '1'];
+      const args = ['-nostdin', '-hide_banner', '-loglevel', 'error', ...THIS_FILE_ONLY, ...start, '-i', path, '-frames:v', '1'];
       args.push('-vf', `scale=${WIDTH}:${HEIGHT}:force_original_aspect_ratio=decrease`, '-f', 'image2pipe', '-vcodec', 'mjpeg', 'pipe:1');
       const options = { windowsHide: true, timeout: FRAME_MS, maxBuffer: MAX_FRAME_BYTES, encoding: 'buffer' } as const;
       const child = execFile(program, args, options, (error, output) =>

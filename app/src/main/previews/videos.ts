@@ -13,6 +13,9 @@ const CONVERT_MS = 20 * 60_000;
 const MAX_OUTPUT = 8 * 1024 * 1024;
 const KEPT = 20;
 
+/** Said before a file is opened: a list of files that is called a video would have others opened, also those of another computer. */
+export const THIS_FILE_ONLY = ['-protocol_whitelist', 'file,pipe', '-format_whitelist', 'mov,matroska,ogg,avi,asf,flv,mpeg,mpegts'];
+
 /** Fits into full HD, upright or lying, never enlarged, with even sides. */
 const SCALE =
   "scale=w='if(gte(iw,ih),min(1920,iw),min(1080,iw))':h='if(gte(iw,ih),min(1080,ih),min(1920,ih))':force_original_aspect_ratio=decrease:force_divisible_by=2";
@@ -60,7 +63,7 @@ async function browserReady(path: string, { streams = [] }: { streams?: Stream[]
 }
 
 const transcodeArgs = (input: string, output: string): string[] => [
-  ...['-nostdin', '-hide_banner', '-loglevel', 'error', '-y', '-protocol_whitelist', 'file,pipe', '-i', input],
+  ...['-nostdin', '-hide_banner', '-loglevel', 'error', '-y', ...THIS_FILE_ONLY, '-i', input],
   ...['-map', '0:v:0', '-map', '0:a:0?', '-vf', SCALE],
   ...['-c:v', 'libx264', '-profile:v', 'high', '-preset', 'veryfast', '-crf', '23', '-pix_fmt', 'yuv420p'],
   ...['-c:a', 'aac', '-b:a', '128k', '-ac', '2', '-movflags', '+faststart', output],
@@ -97,7 +100,9 @@ export function createVideos({ programs, cacheDir, orphans }: VideoParts) {
   async function convert(source: string, target: string, ffmpeg: string, ffprobe: string): Promise<string> {
     const draft = target.replace(/\.mp4$/, '.part.mp4');
     try {
-      const about = JSON.parse(await run(ffprobe, ['-v', 'error', '-print_format', 'json', '-show_streams', source], PROBE_MS)) as { streams?: Stream[] };
+      const about = JSON.parse(await run(ffprobe, ['-v', 'error', ...THIS_FILE_ONLY, '-print_format', 'json', '-show_streams', source], PROBE_MS)) as {
+        streams?: Stream[];
+      };
       if (!about.streams?.some(({ codec_type }) => codec_type === 'video') || (await browserReady(source, about))) return source;
       await mkdir(cacheDir, { recursive: true });
       await run(ffmpeg, transcodeArgs(source, draft), CONVERT_MS);

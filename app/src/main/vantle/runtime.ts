@@ -12,6 +12,7 @@ import type { ModelCatalog } from '../model-catalog';
 import type { Notifications } from '../notifications';
 import type { Orphans } from '../orphans';
 import type { Artifacts } from '../previews/artifacts';
+import type { Thumbnail } from '../previews/thumbnails';
 import type { Requests } from '../requests';
 import { installChatChannels } from './channels/chats';
 import { installConnectorChannels } from './channels/connectors';
@@ -48,6 +49,7 @@ export interface RuntimeOptions {
   expectedEngine: { line: string; tag: string } | undefined;
   mediaUrl: (file: string) => string;
   playable: (file: string) => Promise<string>;
+  thumbnail: Thumbnail;
   artifacts: Artifacts;
 }
 

@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { FileCard } from '../thread/file-views';
 import { ActionCard, ImageChoiceCard } from './action-cards';
 import { ApprovalCard } from './approval-card';
 import { ConfirmDialog } from './confirm-dialog';
@@ -195,6 +196,13 @@ test('the change list opens one diff at a time and leaves out bookkeeping', asyn
   await userEvent.click(button('b'));
   expect([button('a'), button('b')].map((one) => one.ariaExpanded ?? one.getAttribute('aria-expanded'))).toEqual(['false', 'true']);
   expect(button('c').disabled).toBe(true);
+});
+
+test('no mark in the name of a file makes it read as another', () => {
+  const name = 'notes\u202etxt.hs';
+  render(<DiffList files={[{ path: name, status: 'modified', additions: 0, deletions: 0 }]} />);
+  render(<FileCard file={{ id: '1', name, url: '' }} />);
+  expect(screen.getAllByText('notes\\u202etxt.hs')).toHaveLength(2);
 });
 
 test('the picture request is passed on as typed', async () => {

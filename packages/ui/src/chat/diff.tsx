@@ -1,4 +1,4 @@
-import type { FileChange } from '@agent-vantle/contract';
+import { type FileChange, legible } from '@agent-vantle/contract';
 import { useId, useMemo, useState } from 'react';
 import { Icon } from '../icon';
 import { IconButton } from '../icon-button';
@@ -65,6 +65,7 @@ export function DiffList({ files, compact, onOpen, left, onChoose }: DiffListPro
       {files.map((file, index) => {
         const isOpen = open === file.path && Boolean(file.patch);
         const [word, tone] = badges[file.status] ?? badges.modified;
+        const name = legible(file.from ? `${file.from} → ${file.path}` : file.path);
         return (
           <li key={file.path}>
             <div className="av-changes__line">
@@ -75,12 +76,12 @@ export function DiffList({ files, compact, onOpen, left, onChoose }: DiffListPro
                 aria-expanded={isOpen}
                 aria-controls={isOpen ? `${id}-${index}` : undefined}
                 disabled={!file.patch}
-                title={file.from ? `${file.from} → ${file.path}` : file.path}
+                title={name}
                 onClick={() => setOpen(isOpen ? null : file.path)}
               >
                 <Icon name="chev-right" className="av-fold" />
                 <span className="av-cut-start" dir="ltr">
-                  <bdi>{file.from ? `${file.from} → ${file.path}` : file.path}</bdi>
+                  <bdi>{name}</bdi>
                 </span>
               </button>
               <span className={`av-badge ${tone}`}>{word}</span>

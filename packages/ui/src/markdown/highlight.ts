@@ -52,11 +52,13 @@ export const HIGHLIGHT_KEYWORDS: Record<string, Set<string>> = {
   ),
 };
 
+/** A program or data in one line: nobody reads it, and colouring it would hold up the window for long. */
+const LONG_LINE = String.raw`(?<![^\n])[^\n]{5000,}`;
 const BLOCK_COMMENT = String.raw`\/\*[\s\S]*?(?:\*\/|$)`;
 const COMMENTS: Record<string, string> = { py: '#[^\\n]*', sh: '#[^\\n]*', sql: `--[^\\n]*|${BLOCK_COMMENT}` };
 const OTHER_COMMENTS = `\\/\\/[^\\n]*|${BLOCK_COMMENT}`;
 const REST = [
-  String.raw`(?<str>"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|${'`'}(?:\\[\s\S]|[^${'`'}\\])*${'`'})`,
+  String.raw`(?<str>"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|${'`'}(?:\\[\s\S]|[^${'`'}\\])*(?:${'`'}|$))`,
   String.raw`(?<num>\b(?:0x[\da-f]+|\d[\d_]*(?:\.\d+)?(?:e[+-]?\d+)?)\b)`,
   String.raw`(?<call>[a-z_$][\w$]*(?= *\())`,
   String.raw`(?<word>[a-z_$][\w$-]*)`,
@@ -78,7 +80,7 @@ export function highlightCode(code: string, language: string): CodeToken[] {
   };
 
   let from = 0;
-  for (const match of code.matchAll(new RegExp(`(?<com>${COMMENTS[name] ?? OTHER_COMMENTS})|${REST}`, 'gi'))) {
+  for (const match of code.matchAll(new RegExp(`${LONG_LINE}|(?<com>${COMMENTS[name] ?? OTHER_COMMENTS})|${REST}`, 'gi'))) {
     const { com, str, num, call } = match.groups!;
     add('plain', code.slice(from, match.index));
     if (com !== undefined) add('com', com);

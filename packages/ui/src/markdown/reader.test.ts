@@ -1,5 +1,5 @@
 import type { MarkedToken } from 'marked';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { textDirection } from './direction';
 import { highlightCode } from './highlight';
 import { isPathLike, splitPaths } from './paths';
@@ -62,6 +62,15 @@ describe('blocks', () => {
     ['no text', '', ''],
   ])('%s', (_, text, expected) => {
     expect(outline(blocksOf(text))).toBe(expected);
+  });
+
+  test('a text that would take minutes to read is shown as it is', () => {
+    let now = 0;
+    const clock = vi.spyOn(Date, 'now').mockImplementation(() => ++now);
+    const [list, paragraph] = ['- **a**\n'.repeat(10_000), '**a** '.repeat(2000)];
+    expect([blocksOf(list), wordsOf({ text: paragraph })]).toEqual([list, paragraph].map((text) => [{ type: 'text', raw: text, text }]));
+    expect(wordsOf({ text: '**a**' })).toMatchObject([{ type: 'strong' }]);
+    clock.mockRestore();
   });
 
   test('text made to exhaust the reader is shown before the test runs out of time', () => {
@@ -144,11 +153,14 @@ test('most letters decide the writing direction', () => {
   expect(['', '123', 'abc', 'افتح a', 'افتح index.html الآن'].map(textDirection)).toEqual(['ltr', 'ltr', 'ltr', 'rtl', 'ltr']);
 });
 
+const LONG = 'if (a) '.repeat(1000);
 test.each([
   ['ts', 'const a = f(1); // x', 'key:const, a = ,fn:f,(,num:1,); ,com:// x'],
   ['Python', "# it's\nx = 'a#b'", "com:# it's,\nx = ,str:'a#b'"],
   ['SQL', 'select 1 -- a', 'key:select, ,num:1, ,com:-- a'],
   ['js', 'Const /* open', 'Const ,com:/* open'],
+  ['js', 'f(`open\\`', 'fn:f,(,str:`open\\`'],
+  ['js', `if\n${LONG}\nif`, `key:if,\n${LONG}\n,key:if`],
   ['html', '<b>if</b>', '<b>if</b>'],
   ['constructor', 'if', 'if'],
 ])('highlights %s', (language, code, expected) => {

@@ -3,16 +3,27 @@ import { MARKDOWN_FORMS } from '@agent-vantle/contract/markdown-forms';
 import { decodeHTMLStrict } from 'entities';
 import { Marked, type MarkedToken, type Token, type Tokens } from 'marked';
 
+/** A few kilobytes of opened brackets or lists in lists may keep the reader busy for minutes, and the window with it. */
+const LONGEST_MS = { text: 5000, paragraph: 1000 };
+let end = 0;
+
+/** Asked wherever the next form begins; leaves finding it to the reader. */
+function goOn(): false {
+  if (Date.now() > end) throw new Error('This text takes too long to read.');
+  return false;
+}
+
 const reader = new Marked(MARKDOWN_FORMS as never, {
   // Three dashes under a line are a rule to whoever writes answers, an address in brackets is there to be read, and a tag at a
   // line's start is a word like others: as a block it would take in everything up to its end.
-  tokenizer: { lheading: () => undefined, def: () => undefined, html: () => undefined },
+  tokenizer: { lheading: () => undefined, def: () => undefined, html: () => undefined, space: goOn, escape: goOn },
 });
 
 const plain = (text: string): MarkedToken => ({ type: 'text', raw: text, text });
 
 /** Quotes in quotes by the thousand exhaust the stack: such a text is shown as it is. */
-function orPlain(text: string, read: () => unknown): MarkedToken[] {
+function orPlain(text: string, longest: number, read: () => unknown): MarkedToken[] {
+  end = Date.now() + longest;
   try {
     return read() as MarkedToken[];
   } catch {
@@ -20,7 +31,8 @@ function orPlain(text: string, read: () => unknown): MarkedToken[] {
   }
 }
 
-export const blocksOf = (text: string): MarkedToken[] => orPlain(text, () => new reader.Lexer(reader.defaults).blockTokens(text.replace(/\r\n?/g, '\n')));
+export const blocksOf = (text: string): MarkedToken[] =>
+  orPlain(text, LONGEST_MS.text, () => new reader.Lexer(reader.defaults).blockTokens(text.replace(/\r\n?/g, '\n')));
 
 /** What ends the sentence in other scripts is no part of an address. */
 const SENTENCE_END = /[،؛؟。、]+$/;
@@ -40,7 +52,7 @@ export function wordsOf(piece: { text: string; tokens?: Token[] }): MarkedToken[
   if (known) return known;
   const [first] = piece.tokens ?? [];
   const text = first?.type === 'checkbox' ? piece.text.slice(first.raw.length) : piece.text;
-  const words = orPlain(text, () => reader.Lexer.lexInline(text, reader.defaults)).flatMap(withoutSentenceEnd);
+  const words = orPlain(text, LONGEST_MS.paragraph, () => reader.Lexer.lexInline(text, reader.defaults)).flatMap(withoutSentenceEnd);
   read.set(piece, words);
   return words;
 }

@@ -1,4 +1,5 @@
 /** What the agent made, as the person finds it in the conversation: cards, pictures and small tiles. */
+import { legible } from '@agent-vantle/contract';
 import { type ReactNode, useState } from 'react';
 import { shortenMiddle } from '../assistant/short-text';
 import { Icon } from '../icon';
@@ -41,7 +42,7 @@ export function FileCard({ file, href, onOpen, actions }: FileCardProps) {
         </span>
         <span className="av-grow">
           <b className="av-cut" title={file.name}>
-            <bdi>{baseName(file.name)}</bdi>
+            <bdi>{legible(baseName(file.name))}</bdi>
           </b>
           <small>{[file.folder, fileKindLabel(file, strings), badge, formatSize(file.size)].filter(Boolean).join(' · ')}</small>
         </span>

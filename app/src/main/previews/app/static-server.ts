@@ -7,7 +7,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { servedTypeOf } from '@agent-vantle/contract/file-kinds';
-import { insideFolder } from '../../../base/inside';
+import { insideFolder, isHidden } from '../../../base/inside';
 import { watchFolder } from './folder-watch';
 import type { PageScripts } from './page-scripts';
 
@@ -52,10 +52,10 @@ function targetOf(address = ''): { path: string; pick: boolean } {
 }
 
 async function fileAt(root: string, path: string): Promise<string> {
-  if (path.includes('\0') || path.split(/[\\/]/).some((segment) => segment.startsWith('.'))) throw new Refusal(404);
   const wanted = join(root, path);
   const file = await realpath((await stat(wanted)).isDirectory() ? join(wanted, 'index.html') : wanted);
-  if (!insideFolder(file, await realpath(root)) || !(await stat(file)).isFile()) throw new Refusal(404);
+  const folder = await realpath(root);
+  if (!insideFolder(file, folder) || isHidden(file, folder) || !(await stat(file)).isFile()) throw new Refusal(404);
   return file;
 }
 

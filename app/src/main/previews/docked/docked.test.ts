@@ -37,6 +37,8 @@ withLinks('a page gets its neighbours, and no hidden, foreign or oversized file'
   const entry = put('site/index.html');
   put('site/css/style.css', 'body{}');
   put('site/.env');
+  put('site/.keys.json');
+  symlinkSync('.keys.json', join(folder, 'site/keys.json'));
   put('site/tool.exe');
   put('secret.css');
   symlinkSync(join(folder, 'secret.css'), join(folder, 'site/link.css'));
@@ -47,7 +49,7 @@ withLinks('a page gets its neighbours, and no hidden, foreign or oversized file'
     return (await answerPage(files, { url: `av-preview://${host}${path}`, method } as Request)).status;
   };
   expect(await Promise.all(['/index.html', '/css/style.css'].map((path) => ask(path)))).toEqual([200, 200]);
-  expect(await Promise.all(['/.env', '/tool.exe', '/link.css', '/', '/a%5Cb.css', '/css'].map((path) => ask(path)))).toEqual(Array(6).fill(403));
+  expect(await Promise.all(['/.env', '/keys.json', '/tool.exe', '/link.css', '/', '/a%5Cb.css', '/css'].map((path) => ask(path)))).toEqual(Array(7).fill(403));
   expect(await ask('/large.png')).toBe(413);
   expect(await ask('/gone.css')).toBe(404);
   expect(await ask('/index.html', { method: 'POST' })).toBe(403);

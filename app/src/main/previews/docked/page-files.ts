@@ -2,7 +2,7 @@
 import { constants } from 'node:fs';
 import { open, realpath, stat } from 'node:fs/promises';
 import { dirname, extname, resolve } from 'node:path';
-import { insideFolder } from '../../../base/inside';
+import { insideFolder, isHidden } from '../../../base/inside';
 
 const MAX_BYTES = 16 * 1024 * 1024;
 
@@ -50,12 +50,12 @@ async function read({ entry, scope, belongs, current }: PageFiles, { url, method
   if (!current() || !belongs(url) || (method !== 'GET' && method !== 'HEAD')) throw new Refused(403);
   const root = dirname(entry);
   const path = decodeURIComponent(new URL(url).pathname);
-  if (/[\\\0]/.test(path) || path.split('/').some((segment) => segment.startsWith('.'))) throw new Refused(403);
+  if (/[\\\0]/.test(path)) throw new Refused(403);
   const wanted = resolve(root, `.${path}`);
   if (wanted === root || !insideFolder(wanted, root) || (scope === 'file' && wanted !== entry)) throw new Refused(403);
   const real = await realpath(wanted);
   const type = MIME[extname(real).toLowerCase()];
-  if (!type || !insideFolder(real, root) || (scope === 'file' && real !== entry)) throw new Refused(403);
+  if (!type || !insideFolder(real, root) || isHidden(real, root) || (scope === 'file' && real !== entry)) throw new Refused(403);
 
   const file = await open(real, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
   try {

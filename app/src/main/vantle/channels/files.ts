@@ -2,12 +2,15 @@
 
 import { existsSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import type { PreviewPayload } from '@agent-vantle/contract';
+import { DRAWINGS, endsIn } from '@agent-vantle/contract/file-kinds';
 import { messageOf } from '@agent-vantle/contract/reading';
 import type { App, BrowserWindow, Dialog, OpenDialogOptions, Shell } from 'electron';
 import type { Documents } from '../../../documents/documents';
 import { kindOf } from '../../../documents/preview-kinds';
 import { isSafeToOpenExternally } from '../../policies/safe-open';
 import type { Artifacts } from '../../previews/artifacts';
+import type { Thumbnail } from '../../previews/thumbnails';
 import type { Requests } from '../../requests';
 import type { ChatFiles } from '../files/chat-files';
 import { copyInto, copyTo, zipFiles } from '../files/copies';
@@ -17,6 +20,7 @@ import { defaultAppName, openTerminal } from '../files/system-programs';
 import type { SessionIndex } from '../session-index';
 import { folderPath, isFolder } from './chats';
 
+const DRAWING = endsIn(DRAWINGS);
 const MAX_VIDEO_BYTES = 300 * 1024 * 1024;
 
 export interface FileChannelsOptions {
@@ -31,6 +35,7 @@ export interface FileChannelsOptions {
   mediaUrl: (file: string) => string;
   /** The video itself, or a copy that the window's player can stream. */
   playable: (file: string) => Promise<string>;
+  thumbnail: Thumbnail;
   artifacts: Artifacts;
   /** The person has chosen a folder to work in. */
   onFolder: (folder: string) => void;
@@ -103,13 +108,16 @@ export function installFileChannels(options: FileChannelsOptions): void {
     return true;
   });
 
-  handleRuntime('vantle:files:preview', async (folder, file) => {
+  handleRuntime('vantle:files:preview', async (folder, file): Promise<PreviewPayload> => {
     const path = files.projectFile(folder, file);
     try {
       const document = kindOf(path) && statSync(path).isFile() ? await documents.preview(path).catch(notPreviewed) : undefined;
       if (document) return { path, size: statSync(path).size, ...document };
       const shown = VIDEO.test(path) ? await playable(path) : path;
-      return previewFile(path, () => mediaUrl(shown));
+      const record = previewFile(path, () => mediaUrl(shown));
+      // A few lines of a drawing may take all memory: the window draws only what a page that nobody sees could draw.
+      if (record.kind === 'image' && DRAWING.test(path) && !(await options.thumbnail(path))) return { path, size: record.size, kind: 'binary' };
+      return record;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).syscall) notPreviewed(error);
       throw error;

@@ -2,10 +2,10 @@
 
 import { existsSync, mkdirSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { isAbsolute, join, relative, resolve } from 'node:path';
+import { isAbsolute, join, resolve } from 'node:path';
 import { suggestedFolderName } from '@agent-vantle/contract';
 import { endsIn, RESULTS } from '@agent-vantle/contract/file-kinds';
-import { inside } from '../../../base/inside';
+import { inside, isHidden } from '../../../base/inside';
 import { isFile } from '../../on-disk';
 import { findProjectFile, withoutScheme } from './project-search';
 
@@ -27,12 +27,7 @@ export function deliveredElsewhere(given: string, home = homedir()): string | nu
   if (!isAbsolute(name) || !DELIVERABLE.test(name)) return null;
   const path = resolve(name);
   if (!inside(home, path) || !isFile(path)) return null;
-  const hidden = (from: string, to: string) =>
-    relative(from, to)
-      .split(/[\\/]/)
-      .some((segment) => segment.startsWith('.'));
-  // A link with a plain name may lead to a hidden file.
-  return hidden(home, path) || hidden(realpathSync(home), realpathSync(path)) ? null : path;
+  return isHidden(path, home) || isHidden(realpathSync(path), realpathSync(home)) ? null : path;
 }
 
 export interface ChatFilesOptions {

@@ -132,6 +132,13 @@ function MarkdownView({ target: { directory, path }, text }: { target: PreviewTa
   );
 }
 
+/** Laying out a line of a megabyte holds up the window for many seconds, its pieces one by one for none. */
+const inPieces = (text: string) =>
+  text
+    .split('\n')
+    .map((line) => line.match(/.{1,10000}/gsu)?.join('\n') ?? '')
+    .join('\n');
+
 function TextView({ target, text }: { target: PreviewTarget; text: string }) {
   const { name } = target;
   const extension = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : '';
@@ -139,7 +146,7 @@ function TextView({ target, text }: { target: PreviewTarget; text: string }) {
   if (['', 'txt', 'text', 'log'].includes(extension)) {
     return (
       <pre className="av-preview__text" dir="auto">
-        {text}
+        {inPieces(text)}
       </pre>
     );
   }

@@ -80,6 +80,12 @@ describe('the file preview', () => {
     expect(screen.getByText(`docs/${name} · 1.5 KB`)).toBeTruthy();
   });
 
+  it('breaks a line that the window could not lay out soon', async () => {
+    await show('data.txt', text(`one\n\n${'x'.repeat(25_000)}\ntwo`));
+    const lines = document.querySelector('.av-preview__text')!.textContent!.split('\n');
+    expect(lines.map(({ length }) => length)).toEqual([3, 0, 10_000, 10_000, 5000, 3]);
+  });
+
   it('tells in place of the file why it can’t be shown, and reports it unless the file is gone', async () => {
     await show('a.txt', new Error('That file no longer exists.'));
     expect(screen.getByRole('alert').textContent).toBe('That file no longer exists.');

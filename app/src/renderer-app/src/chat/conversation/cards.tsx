@@ -89,7 +89,6 @@ function WaitingApproval({ approval, place, onOpen }: WaitingProps) {
     ...(metadata.file && action !== 'doom_loop' ? { file: metadata.file } : {}),
     files: metadata.files?.map((change) => ({
       ...change,
-      path: legible(change.path),
       patch: legible(change.patch.replaceAll('\r\n', '\n')),
     })) as Parameters<typeof ApprovalCard>[0]['request']['files'],
   };
