@@ -51,11 +51,11 @@ function createPast({ root, now, batches, contents }: Record, git: string, first
     if (!look || !isFile(look)) return '';
     return (next ? contents.bytes(look) : bytesIn(join(root, file)))?.toString(encoding) ?? '';
   };
-  const lists = new Map<string, Map<string, string>>();
+  const lists = new Map<number, Map<string, string>>();
   const packedAt = (time: number) => {
-    const text = textAt('packed-refs', time);
-    if (!lists.has(text)) lists.set(text, listed(text));
-    return lists.get(text)!;
+    const list = lists.get(time) ?? listed(textAt('packed-refs', time));
+    lists.set(time, list);
+    return list;
   };
   return { textAt, packedAt, refAt: (name: string, time: number) => textAt(name, time).trim() || packedAt(time).get(name) };
 }
@@ -116,18 +116,23 @@ function createHistory(root: string, git: string, files: readonly string[]) {
       if (GROWTH.test(message!)) formers.set(id!, [...(formers.get(id!) ?? []), was!]);
     }
   }
+  /** The nearest first: mostly it is one of these that is looked for. */
   const found = new Set<string>();
-  return {
-    has: (id: string) => found.has(id),
-    add(tip: string): void {
-      const left = [tip];
-      for (let id = left.pop(); id !== undefined; id = left.pop()) {
-        if (found.has(id) || !ID.test(id)) continue;
-        found.add(id);
-        left.push(...(formers.get(id) ?? []), ...parentsIn(join(root, objectOf(git, id))));
-      }
-    },
-  };
+  const order: string[] = [];
+  let next = 0;
+  function add(id: string): void {
+    if (found.has(id) || !ID.test(id)) return;
+    found.add(id);
+    order.push(id);
+  }
+  function has(wanted: string): boolean {
+    for (; !found.has(wanted) && next < order.length; next++) {
+      const id = order[next]!;
+      for (const former of [...(formers.get(id) ?? []), ...parentsIn(join(root, objectOf(git, id)))]) add(former);
+    }
+    return found.has(wanted);
+  }
+  return { add, has };
 }
 
 /** Git can't have the branches "idea" and "idea/one" at once, and some disks take "Idea" for the same. */

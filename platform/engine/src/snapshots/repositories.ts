@@ -18,12 +18,13 @@ import type { Picture } from './take-back';
 
 // Names within a repository's folder.
 /** Written only when somebody works with it. Remote branches are not among them: many programs fetch by themselves. */
-const WORK = /^(?:(?:worktrees|modules)\/.+\/)?(?:(?:MERGE_|CHERRY_PICK_|REVERT_)?HEAD$|packed-refs$|(?:logs\/)?refs\/(?!remotes(?:\/|$))|logs\/HEAD$|rebase-)/;
+const WORK =
+  /^(?:(?:worktrees|modules)\/.+\/)?(?:(?:MERGE_|CHERRY_PICK_|REVERT_)?HEAD$|packed-refs$|reftable\/|(?:logs\/)?refs\/(?!remotes(?:\/|$))|logs\/HEAD$|rebase-)/;
 const SET_UP = /^(?:config$|hooks\/|info\/)/;
 const FETCHED = /(?:^|\/)refs\/remotes\//;
 const INDEX = /(?:^|\/)index$/;
 /** What a repository needs; the rest are notes of git's last command. */
-const STATE = /(?:^|\/)(?:HEAD|index|packed-refs|config|config\.worktree|gitdir|refs\/.*|hooks\/.*|info\/.*|logs\/.*)$/;
+const STATE = /(?:^|\/)(?:HEAD|index|packed-refs|config|config\.worktree|gitdir|refs\/.*|reftable\/.*|hooks\/.*|info\/.*|logs\/.*)$/;
 /** Those of a submodule lie deeper. */
 const OBJECTS = /^(?:(modules\/.+)\/)?objects(?:\/|$)/;
 const AN_OBJECT = /\/objects\//;

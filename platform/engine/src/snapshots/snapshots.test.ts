@@ -696,6 +696,27 @@ it.each<[string, agent: string[], person: string[], before?: string[]]>([
   expect(git('fsck --no-dangling')).toBe('');
 });
 
+it('an undo leaves a repository whole that lists its branches in tables', async () => {
+  const commit = (table: string) => {
+    put(`.git/reftable/${table}`, table);
+    put('.git/index.lock', table);
+    renameSync(at('.git/index.lock'), at('.git/index'));
+    appendFileSync(at('.git/reftable/tables.list'), `${table}\n`);
+  };
+  for (const file of ['HEAD', 'config', 'objects/aa/bb']) put(`.git/${file}`, file);
+  commit('first');
+  const lacking = () =>
+    text('.git/reftable/tables.list')
+      .split('\n')
+      .filter((table) => !existsSync(at(`.git/reftable/${table}`)));
+  for (const others of [[], ['person']]) {
+    const done = await step(() => commit('agent'));
+    others.map(commit);
+    await back([done]);
+    expect([lacking(), text('.git/index')]).toEqual([[], others[0] ?? 'first']);
+  }
+});
+
 it(
   'an undo settles what git had begun, and leaves repositories to the person who went on with them',
   async () => {

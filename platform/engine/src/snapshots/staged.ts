@@ -5,7 +5,9 @@ const HEADER = 12;
 const [MODE, ID] = [24, 40];
 const HAS_MORE_FLAGS = 0x40;
 
+/** All of an index that is damaged. */
 export function stagedIn(index: Buffer, idLength: number): string {
+  if (index.length < HEADER) return index.toString('latin1');
   const [version, count] = [index.readUInt32BE(4), index.readUInt32BE(8)];
   const staged: string[] = [];
   for (let entry = HEADER, left = count; left > 0; left--) {
@@ -14,6 +16,7 @@ export function stagedIn(index: Buffer, idLength: number): string {
     // The fourth version tells first how much of the name before it an entry leaves out, in a number of any length.
     if (version === 4) while (index[name++]! & 0x80);
     const end = index.indexOf(0, name);
+    if (end < 0) return index.toString('latin1');
     staged.push(index.toString('latin1', entry + MODE, entry + MODE + 4) + index.toString('latin1', entry + ID, end));
     entry = version === 4 ? end + 1 : end + 8 - ((end - entry) % 8);
   }
