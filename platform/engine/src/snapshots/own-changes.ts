@@ -14,6 +14,8 @@ export interface OwnChange {
   before: Look | null;
   after: Look | null;
   step: Span;
+  /** Its number in the record. */
+  time: number;
   /** The step said that it writes to this file. */
   isNamed: boolean;
   /** Nobody needs to doubt that it was the chat's. What an undo does is the same: the tool may have changed what a command had just fetched. */
@@ -104,7 +106,7 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
         if (seen) seen.isSure = isSure;
         continue;
       }
-      const change: OwnChange = { file, before, after, step: span, isNamed, isSure, isShared, isFetched: false };
+      const change: OwnChange = { file, before, after, step: span, time: id, isNamed, isSure, isShared, isFetched: false };
       found.push(change);
       const isNew = !(before && after && identityOf(before) === identityOf(after));
       if (!(before && after && contents.isSame(before, after))) {

@@ -59,8 +59,8 @@ export class FolderGone extends Error {}
 /** Names that some disks take for the same. */
 export const folded = (file: string) => file.normalize('NFC').toLowerCase();
 export const isInGit = (file: string) => /(?:^|\/)\.git\//.test(file);
-/** Of a repository only the logs change in place: of the other files a second name keeps what they held. */
-const isReplaced = (file: string) => isInGit(file) && !/\/logs\//.test(file);
+/** Most of a repository is never changed in place: a second name keeps what these files held. */
+const isReplaced = (file: string) => isInGit(file) && /\/(?:objects\/|index$)/.test(file);
 /** The folder of the repository that such a file lies in. */
 export const gitOf = (file: string) => file.slice(0, `/${file}`.indexOf('/.git/') + '.git'.length);
 

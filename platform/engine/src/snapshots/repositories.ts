@@ -8,27 +8,32 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
 import { isWithin, slashes } from '../tools/places';
-import { identityOf, isFile, type Look, statsOf, versionOf } from './look';
+import { identityOf, type Look, statsOf, versionOf } from './look';
 import { type OwnChange, ownerOf, type Span } from './own-changes';
 import { type Batch, gitOf, isInGit, type Record } from './record';
+import { refOf, returnRefs } from './refs';
 import { type Aside, freeName } from './settle';
+import { stagedIn } from './staged';
 import type { Picture } from './take-back';
 
 // Names within a repository's folder.
 /** Written only when somebody works with it. Remote branches are not among them: many programs fetch by themselves. */
-const WORK = /^(?:(?:worktrees|modules)\/.+\/)?(?:(?:MERGE_|CHERRY_PICK_|REVERT_)?HEAD$|packed-refs$|(?:logs\/)?refs\/(?!remotes(?:\/|$))|logs\/HEAD$|rebase-)/;
+const WORK =
+  /^(?:(?:worktrees|modules)\/.+\/)?(?:(?:MERGE_|CHERRY_PICK_|REVERT_)?HEAD$|packed-refs$|reftable\/|(?:logs\/)?refs\/(?!remotes(?:\/|$))|logs\/HEAD$|rebase-)/;
 const SET_UP = /^(?:config$|hooks\/|info\/)/;
 const FETCHED = /(?:^|\/)refs\/remotes\//;
 const INDEX = /(?:^|\/)index$/;
 /** What a repository needs; the rest are notes of git's last command. */
-const STATE = /(?:^|\/)(?:HEAD|index|packed-refs|config|config\.worktree|refs\/.*|hooks\/.*|info\/.*|logs\/.*)$/;
+const STATE = /(?:^|\/)(?:HEAD|index|packed-refs|config|config\.worktree|gitdir|refs\/.*|reftable\/.*|hooks\/.*|info\/.*|logs\/.*)$/;
 /** Those of a submodule lie deeper. */
 const OBJECTS = /^(?:(modules\/.+)\/)?objects(?:\/|$)/;
 const AN_OBJECT = /\/objects\//;
 /** What git notes while a merge or rebase is under way; commits that came since have ended it. */
 const UNDERWAY = /^(?:[A-Z]+_[A-Z_]+$|rebase-|sequencer)/;
+const IS_TREE = /\/worktrees\/[^/]+$/;
 const TREE = /^worktrees\/[^/]+\/gitdir$/;
-const STASH = /^(?:logs\/)?refs\/stash$/;
+/** Of a branch: it is of use only with that. */
+const LOG = /(?:^|\/)logs\/refs\//;
 const BRANCH = /(?<!\/logs)\/refs\/(?:heads|tags)\//;
 
 /** How the log tells of what changes no history. */
@@ -66,6 +71,8 @@ interface Verdict {
   history?: string;
   /** It came from elsewhere, and is left. */
   stayed?: string;
+  /** Branches whose commits nobody has any more. */
+  lost?: string[];
   /** Others work with the one in its place: it returns under another name. */
   aside?: Aside;
 }
@@ -74,6 +81,7 @@ export interface Repositories {
   changes: OwnChange[];
   history: string[];
   stayed: string[];
+  lost: string[];
   asides: Aside[];
 }
 
@@ -84,6 +92,12 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
   if (repositories.size) noteUses([...repositories.values()], repositoryOf, record.batches, chat, spans);
   const undo = { record, all, picture };
   const verdicts = new Map([...repositories].map(([folder, repository]) => [folder, decide(undo, repository)]));
+  // The notes on a worktree go with it: git would take its branch for one in use.
+  const made = new Set(all.flatMap(({ file, before }) => (before ? [] : file)));
+  for (const { folder, home } of repositories.values()) {
+    if (!IS_TREE.test(home) || !made.has(home) || picture.has(folder)) continue;
+    for (const file of record.now.keys()) if (`${file}/`.startsWith(`${home}/`)) picture.delete(file);
+  }
   const projects = [...verdicts].flatMap(([folder, { files }]) => (files ? [{ folder: `${projectOf(folder)}/`, files }] : []));
   const changes = all.flatMap((change) => {
     const choice = verdicts.get(repositoryOf(change.file) ?? '')?.take ?? projects.find(({ folder }) => `${change.file}/`.startsWith(folder))?.files;
@@ -94,6 +108,7 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
     changes,
     history: told.flatMap(({ history }) => history ?? []),
     stayed: told.flatMap(({ stayed }) => stayed ?? []),
+    lost: told.flatMap(({ lost }) => lost ?? []),
     asides: told.flatMap(({ aside }) => aside ?? []),
   };
 }
@@ -147,9 +162,10 @@ function noteUses(
   const first = Math.min(...spans.map(({ from }) => from));
   for (const { id, by, changes } of batches) {
     if (id <= first) continue;
-    for (const [file] of changes) {
+    for (const [file, , after] of changes) {
       const name = file.slice((repositoryOf(file) ?? file).length + 1);
-      if (!(WORK.test(name) || SET_UP.test(name))) continue;
+      const isCleared = !after && OBJECTS.test(name);
+      if (!(isCleared || WORK.test(name) || SET_UP.test(name))) continue;
       const timesOf = ({ uses, commits }: Repository) => (name === 'logs/HEAD' ? [uses, commits] : [uses]);
       const unnoted = repositories.flatMap((each) => (file.startsWith(`${each.home}/`) ? timesOf(each).filter((times) => times.at(-1) !== id) : []));
       if (!unnoted.length) continue;
@@ -248,7 +264,7 @@ function ofTheSame(undo: Undo, repository: Repository): Verdict {
   const { folder, changes, uses } = repository;
   const hasWorked = changes.some((change) => WORK.test(nameIn(folder, change)));
   return hasWorked && (uses.length > 0 || hasTreeOutside(undo, repository) || hasCommitted(undo, changes))
-    ? { take: onlyDeleted(undo, repository), history: projectOf(folder) }
+    ? { ...onlyDeleted(undo, repository), history: projectOf(folder) }
     : { take: likeFiles(undo, repository, hasWorked) };
 }
 
@@ -279,100 +295,34 @@ function canSwitchBack({ record: { root, contents } }: Undo, folder: string, cha
   return Boolean(branch && isOnBranch && index && contents.isHeld(index)) && !changes.some(({ file }) => file === `${folder}/${branch}`);
 }
 
-/** Git can't have the branches "idea" and "idea/one" at once: where somebody made the first since, the other returns as "idea-one". */
-function refIn(now: ReadonlyMap<string, Look>, file: string): string {
-  for (let folder = dirname(file); folder.includes('/refs/'); folder = dirname(folder)) {
-    const there = now.get(folder);
-    if (there && isFile(there)) return `${folder}-${file.slice(folder.length + 1).replaceAll('/', '-')}`;
-  }
-  return file;
-}
-
-/** Where somebody made a branch of that name anew, with other commits, the former returns beside it; null where nobody did. */
-function besideRemade(now: ReadonlyMap<string, Look>, file: string, id: string, remade: string): string | null {
-  if (!BRANCH.test(file) || !remade || remade.trim() === id.trim()) return null;
-  let number = 1;
-  const named = () => `${file}-before-undo${number > 1 ? `-${number}` : ''}`;
-  while (now.has(named())) number++;
-  return named();
-}
-
-/** Branches that the steps deleted return as files of their own where they had none. */
-function returnPacked({ record: { root, now, contents }, picture }: Undo, { folder, changes }: Repository, packed: string): void {
-  const refsIn = (text: string) => new Map([...text.matchAll(/^([0-9a-f]+) (.+)$/gm)].map(([, id, name]) => [name!, id!]));
-  const present = refsIn(packed);
-  // These are newer than what was packed of them.
-  const files = new Set(changes.flatMap((change) => (change.before ? change.file : [])));
-  for (const { file, before, after } of changes) {
-    const [was, is] = [before, after].map((look) => look && contents.bytes(look)?.toString('latin1'));
-    if (file !== `${folder}/packed-refs` || !before || !was || typeof is !== 'string') continue;
-    const left = refsIn(is);
-    for (const [name, id] of refsIn(was)) {
-      const file = `${folder}/${name}`;
-      const place = besideRemade(now, file, id, textIn(join(root, file))) ?? refIn(now, file);
-      const isThere = left.has(name) || present.has(name) || now.has(place) || files.has(file);
-      if (!isThere) picture.set(place, { ...before, text: `${id}\n` });
-    }
-  }
-}
-
-/** Stashes that the steps dropped return beneath those that somebody made since; all are in one log, the newest last. */
-function returnStashes({ record: { root, now, contents }, picture }: Undo, { folder, changes }: Repository): void {
-  const file = `${folder}/logs/refs/stash`;
-  const own = changes.filter((change) => change.file === file);
-  const last = own.at(-1);
-  const is = now.get(file);
-  // Somebody else has removed them all, or nobody has touched them since.
-  if (!last || (last.after && (!is || versionOf(last.after) === versionOf(is)))) return;
-  const stashesIn = (log = '') => new Map([...log.matchAll(/^\w+ (\w+)( .*\n)/gm)].map(([, id, rest]) => [id!, rest!]));
-  const present = stashesIn(textIn(join(root, file)));
-  const former = new Map<string, string>();
-  const dropped = new Set<string>();
-  for (const { before, after } of own) {
-    const [was, left] = [before, after].map((look) => stashesIn((look && contents.bytes(look)?.toString('latin1')) ?? ''));
-    for (const [id, rest] of was!) {
-      former.set(id, rest);
-      if (!left!.has(id)) dropped.add(id);
-    }
-  }
-  const lacking = [...former].filter(([id]) => dropped.has(id) && !present.has(id));
-  const look = is ?? last.before;
-  if (!lacking.length || !look) return;
-  // Each line begins with the stash before it.
-  const all = [...lacking, ...present];
-  const text = all.map(([id, rest], index) => `${all[index - 1]?.[0] ?? '0'.repeat(id.length)} ${id}${rest}`).join('');
-  picture.set(file, { ...look, text });
-}
-
 /** The history stays; deleted files return where it still lacks them. */
-function onlyDeleted(undo: Undo, repository: Repository): Choice {
+function onlyDeleted(undo: Undo, repository: Repository): Verdict {
   const { folder, changes, uses } = repository;
-  const { root, now, contents } = undo.record;
+  const { record, picture } = undo;
   const lasts = lastsOf(changes);
-  const packed = textIn(join(root, folder, 'packed-refs'));
   // Commits on another branch stay there, while the folder returns to the branch that it was on.
   const switchesBack = !uses.length && canSwitchBack(undo, folder, changes);
   const former = returning(undo, folder, changes);
   /** The last of each file: it returns as it was then. */
   const removals = new Map(changes.flatMap((change) => (change.before && !change.after ? [[change.file, change]] : [])));
-  const textOf = (change: OwnChange | undefined) => (change?.before && contents.bytes(change.before)?.toString('latin1')) || '';
-  returnPacked(undo, repository, packed);
-  returnStashes(undo, repository);
-  return (change) => {
+  const { returned, lost } = returnRefs(record, picture, folder, changes);
+  const isBranch = (file: string) => !(refOf(record, folder, file)?.name ?? 'HEAD').endsWith('HEAD');
+  const take: Choice = (change) => {
     const name = nameIn(folder, change);
     if (UNDERWAY.test(name)) return null;
-    const [last, is] = [lasts.get(change.file), now.get(change.file)];
-    if (STASH.test(name) && change.before && last && is && versionOf(last) === versionOf(is)) return change;
     if (switchesBack && (name === 'HEAD' || name === 'index')) return former(change);
     if (SET_UP.test(name)) return change;
-    const isPacked = packed.includes(` ${name.replace(/^logs\//, '')}\n`);
-    if (change.after || isPacked || name === 'logs/refs/stash') return null;
-    const removal = removals.get(change.file);
-    const beside = besideRemade(now, change.file, textOf(change), is ? textIn(join(root, change.file)) : textOf(removal));
-    if (beside) return { ...change, file: beside };
-    if (removal !== change) return null;
-    return isMissing(undo, lasts, change) && contents.isHeld(change.before!) ? { ...change, file: refIn(now, change.file) } : null;
+    if (removals.get(change.file) !== change || isBranch(change.file)) return null;
+    const isOthers = LOG.test(name) && !returned.has(change.file.replace('/logs/', '/'));
+    return !isOthers && isMissing(undo, lasts, change) && record.contents.isHeld(change.before!) ? change : null;
   };
+  return { take, lost };
+}
+
+function isStagedAlike({ record: { root, contents } }: Undo, folder: string, last: Look | null | undefined, is: Look): boolean {
+  const idLength = /objectformat\s*=\s*sha256/i.test(textIn(join(root, folder, 'config'))) ? 32 : 20;
+  const [one, other] = [last, is].map((look) => look && contents.bytes(look));
+  return Boolean(one && other) && stagedIn(one!, idLength) === stagedIn(other!, idLength);
 }
 
 /** Nobody committed anything: HEAD, index and branches go back. */
@@ -391,7 +341,7 @@ function likeFiles(undo: Undo, { folder, changes }: Repository, hasWorked: boole
     const [last, is] = [lasts.get(file), now.get(file)];
     const isChangedSince = is !== undefined && !(last && versionOf(last) === versionOf(is));
     // Git writes it anew whenever somebody looks; it belongs to the HEAD that goes back.
-    if (INDEX.test(name) && before && isChangedSince) return hasWorked ? former(change) : null;
+    if (INDEX.test(name) && before && isChangedSince) return hasWorked || isStagedAlike(undo, folder, last, is) ? former(change) : null;
     // Git may have packed a branch, and written it anew with later commits.
     if ((FETCHED.test(name) || BRANCH.test(file)) && isChangedSince) return null;
     const isNote = before !== null && after !== null && !(STATE.test(name) && contents.isHeld(before));

@@ -604,13 +604,14 @@ it(
 
     // Somebody goes on in the same one.
     const inMine = (...args: string[]) => git('-C', 'mine', ...args);
-    inMine('branch', 'idea');
+    const branch = (name: string) => inMine('branch', name, inMine('commit-tree', '-m', name, 'HEAD^{tree}').trim());
+    branch('idea');
     inMine('pack-refs', '--all');
     for (const words of ['one', 'two']) [put('mine/a.txt', words), inMine('stash')];
     const removed = await step(() => [inMine('branch', '-D', 'idea'), inMine('stash', 'drop')]);
     commit('mine', 'later');
     await back([removed]);
-    expect([logOf('mine', 'idea')[0], logOf('mine')[0], inMine('show', 'stash:a.txt')]).toEqual(['person', 'later', 'two']);
+    expect([logOf('mine', 'idea')[0], logOf('mine')[0], inMine('show', 'stash:a.txt')]).toEqual(['idea', 'later', 'two']);
 
     const cleared = [await step(() => inMine('stash', 'drop')), await step(() => inMine('stash', 'clear'))];
     put('mine/a.txt', 'three');
@@ -625,11 +626,11 @@ it(
     twice.push(await step(() => [inMine('stash', 'clear'), inMine('branch', '-D', 'idea')]));
     expect((await back(twice)).asides).toEqual([]);
     expect([0, 1, 2].map((index) => inMine('show', `stash@{${index}}:a.txt`))).toEqual(['four', 'three', 'two']);
-    expect([logOf('mine', 'idea')[0], logOf('mine', 'idea-before-undo')[0]]).toEqual(['later', 'person']);
+    expect([logOf('mine', 'idea')[0], logOf('mine', 'idea-before-undo')[0]]).toEqual(['later', 'idea']);
 
-    inMine('branch', 'again', 'idea-before-undo');
+    branch('again');
     await back([await step(() => inMine('branch', '-D', 'again')), await step(() => [inMine('branch', 'again', 'main'), commit('mine', 'agent')])]);
-    expect(logOf('mine', 'again-before-undo')[0]).toBe('person');
+    expect(logOf('mine', 'again-before-undo')[0]).toBe('again');
 
     // Packing deletes no branch, whoever commits next.
     for (const by of ['agent', 'person']) {
@@ -648,19 +649,19 @@ it(
     expect((await back([deletedIdea])).asides).toEqual([]);
     expect(logOf('mine', 'idea')[0]).toBe('person');
     for (const name of ['loose', 'packed']) {
-      inMine('branch', name, 'idea');
+      branch(name);
       if (name === 'packed') inMine('pack-refs', '--all');
       const deletedAgain = await step(() => inMine('branch', '-D', name));
       inMine('branch', name, 'main');
       await back([deletedAgain]);
-      expect([logOf('mine', name)[0], logOf('mine', `${name}-before-undo`)[0]]).toEqual(['latest', 'person']);
+      expect([logOf('mine', name)[0], logOf('mine', `${name}-before-undo`)[0]]).toEqual(['latest', name]);
     }
 
     inMine('branch', 'plan/one');
     const deletedPlan = await step(() => inMine('branch', '-D', 'plan/one'));
     inMine('branch', 'plan');
     await back([deletedPlan]);
-    expect([logOf('mine', 'plan')[0], logOf('mine', 'plan-one')[0]]).toEqual(['latest', 'latest']);
+    expect([logOf('mine', 'plan')[0], logOf('mine', 'plan-one-before-undo')[0]]).toEqual(['latest', 'latest']);
 
     // What is outside needs it.
     const tree = await step(() => inMine('worktree', 'add', '-q', join(base, 'tree')));
@@ -676,6 +677,52 @@ it(
   },
   GIT_HEAVY.timeout,
 );
+
+it.each<[string, agent: string[], person: string[], before?: string[]]>([
+  ['a branch that was made anew and packed', ['branch -D idée'], ['branch idée main', 'pack-refs --all']],
+  ['a branch in whose place another has a folder', ['branch -D idée'], ['branch idée/one', 'pack-refs --all']],
+  ['a packed branch that was moved', ['branch -f idée main'], ['pack-refs --all']],
+  ['a branch that was reset', ['reset -q --hard HEAD~1'], ['commit -qm person --allow-empty']],
+  ['a commit that was written anew', ['commit -q --amend -m agent --allow-empty'], []],
+  ['a commit without a branch', ['checkout -q main'], ['commit -qm person --allow-empty'], ['checkout -q --detach', 'commit -qm apart --allow-empty']],
+  ['a packed stash', ['stash drop -q'], ['commit -qm person --allow-empty'], ['rm -q --cached a.txt', 'stash -q', 'pack-refs --all']],
+])('an undo leaves no commit without a name: %s', async (_, agent, person, before = []) => {
+  const git = (line: string) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...line.split(' ')], { cwd: folder, encoding: 'utf8', stdio: 'pipe' });
+  const refs = () => git('for-each-ref').split('\n');
+  put('a.txt', 'a');
+  for (const line of ['init -q -b main', 'add .', 'commit -qm first', 'checkout -q -b idée', 'commit -qm idea --allow-empty']) git(line);
+  for (const line of ['checkout -q main', 'commit -qm second --allow-empty', 'pack-refs --all', ...before]) git(line);
+  const commits = git('rev-list --all HEAD').split('\n');
+  const done = await step(() => agent.map(git));
+  person.map(git);
+  const made = refs();
+  await back([done]);
+  expect(git('rev-list --all HEAD').split('\n')).toEqual(expect.arrayContaining(commits));
+  expect(refs()).toEqual(expect.arrayContaining(made));
+  expect(git('fsck --no-dangling')).toBe('');
+});
+
+it('an undo leaves a repository whole that lists its branches in tables', async () => {
+  const commit = (table: string) => {
+    put(`.git/reftable/${table}`, table);
+    put('.git/index.lock', table);
+    renameSync(at('.git/index.lock'), at('.git/index'));
+    appendFileSync(at('.git/reftable/tables.list'), `${table}\n`);
+  };
+  for (const file of ['HEAD', 'config', 'objects/aa/bb']) put(`.git/${file}`, file);
+  commit('first');
+  const lacking = () =>
+    text('.git/reftable/tables.list')
+      .split('\n')
+      .filter((table) => !existsSync(at(`.git/reftable/${table}`)));
+  for (const others of [[], ['person']]) {
+    const done = await step(() => commit('agent'));
+    others.map(commit);
+    await back([done]);
+    expect([lacking(), text('.git/index')]).toEqual([[], others[0] ?? 'first']);
+  }
+});
 
 it(
   'an undo settles what git had begun, and leaves repositories to the person who went on with them',
@@ -706,6 +753,32 @@ it(
     git('update-ref', 'refs/remotes/origin/main', 'HEAD');
     expect((await back([switched])).history).toEqual([]);
     expect(git('status', '-sb', '-uno')).toBe('## main\n');
+
+    // Git writes the index anew whenever somebody looks.
+    const status = git('status', '--short');
+    const added = await step(() => [put('new.txt', 'new'), git('add', '.')]);
+    await age();
+    put('a.txt', text('a.txt'));
+    git('status');
+    await back([added]);
+    expect(git('status', '--short')).toBe(status);
+
+    // Its notes on a worktree go with that, or the branch would seem to be in use.
+    const grown = await step(() => [git('worktree', 'add', '-q', 'grown', 'other'), git('commit', '-q', '--allow-empty', '-m', 'agent')]);
+    await back([grown]);
+    git('checkout', '-q', 'other');
+
+    // Whoever writes them does it in place.
+    put('.git/hooks/pre-push', 'person');
+    await back([await step(() => appendFileSync(at('.git/hooks/pre-push'), 'agent'))]);
+    expect(text('.git/hooks/pre-push')).toBe('person');
+
+    // Without its commits a branch would break the repository.
+    git('branch', 'gone', git('commit-tree', '-m', 'gone', 'HEAD^{tree}').trim());
+    const pruned = await step(() => git('branch', '-D', 'gone'));
+    git('prune', '--expire=now');
+    expect((await back([pruned])).lost).toEqual(['.git/refs/heads/gone']);
+    git('fsck');
 
     const branched = await step(() => git('branch', 'third'));
     rmSync(at('.git'), { recursive: true });

@@ -24,7 +24,7 @@ export function planUndo(record: Record, chat: string, spans: readonly Span[], l
   const own = all.filter(({ file }) => !isLeft(file));
   const unnamed = new Set(own.flatMap(({ file, isSure }) => (isSure ? [] : isInGit(file) ? gitOf(file) : file)));
   const picture: Picture = new Map(now);
-  const { changes, history, stayed, asides } = keepHistory(record, chat, spans, own, picture);
+  const { changes, history, stayed, lost, asides } = keepHistory(record, chat, spans, own, picture);
   const kept = takeBack(contents, picture, changes, deletedByOthers(record, chat, spans));
   if (leave.size) {
     // What isn't to return to its place may be all that is left of it where the steps moved it.
@@ -33,5 +33,13 @@ export function planUndo(record: Record, chat: string, spans: readonly Span[], l
   }
   const settled = settle(record, picture, kept, changes);
   const moves = compare(contents, now, picture, new Set([...settled.apart, ...leave]));
-  return { ...moves, ...settled, stayed: [...settled.stayed, ...stayed], asides: [...settled.asides, ...asides], history, unnamed };
+  return {
+    ...moves,
+    ...settled,
+    stayed: [...settled.stayed, ...stayed],
+    lost: [...settled.lost, ...lost],
+    asides: [...settled.asides, ...asides],
+    history,
+    unnamed,
+  };
 }
