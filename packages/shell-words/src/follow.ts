@@ -401,10 +401,7 @@ export function followCommand(text: string, world: World): Step[] | null {
     if (CARRIERS.has(name) && !(name === 'command' && /^-[vV]/.test(rest[0] ?? ''))) {
       let at = 0;
       while (/^-|^\w+=|^[\d.]+[smhd]?$/.test(rest[at] ?? '')) at += TAKES[name]?.test(rest[at]!) ? 2 : 1;
-      const carried = [
-        ...rest.slice(at),
-        ...(name === 'xargs' ? (input.length ? input.flatMap((value) => value.split(/\s+/)) : [UNKNOWN]) : []),
-      ];
+      const carried = [...rest.slice(at), ...(name === 'xargs' ? (input.length ? input.flatMap((value) => value.split(/\s+/)) : [UNKNOWN]) : [])];
       if (!carried.length) return both(state);
       const isWhole = rest.some((word) => /^-\w*[0Iid]|^--(?:null|delim|replace)/.test(word));
       const sign = rest[rest.indexOf('-I') + 1 || rest.length] ?? '{}';

@@ -213,6 +213,9 @@ describe('write and edit', () => {
     const write = () => use('write', { filePath: 'a.txt', content: 'one\ntwo\n' });
     trial.put('a.txt', '');
     await write();
+    await use('edit', { filePath: 'a.txt', oldString: 'two', newString: 'three' });
+    // As an undo does.
+    trial.put('a.txt', 'one\ntwo\n');
     await write();
     trial.put('a.txt', 'one\nthe person wrote this\n');
     await expect(write()).rejects.toThrow('not seen it as it is now');
