@@ -1,10 +1,11 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
+import { hasLinks } from '@agent-vantle/system/testing';
 import excel from 'exceljs';
 import JSZip from 'jszip';
 import { expect, test, vi } from 'vitest';
@@ -190,6 +191,12 @@ test('a chat makes a file anew only over what it has seen', async () => {
   await use('document_read', {}, 'ses_b');
   expect(await use('document_create')).toEqual(unseen);
   await use('document_read');
+  expect(await use('document_create')).toEqual(saved);
+
+  // What can't be looked at any more is none of the next call's business.
+  expect(await use('document_create', { path: 'circle.md' })).toEqual(saved);
+  rmSync(at('circle.md'));
+  if (hasLinks) symlinkSync('circle.md', at('circle.md'));
   expect(await use('document_create')).toEqual(saved);
 
   // They are ended when nobody needs them for a while.

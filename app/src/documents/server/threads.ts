@@ -78,6 +78,14 @@ function createLine(program: URL, limit: number) {
   };
 }
 
+function isUnchanged(path: string, version: string): boolean {
+  try {
+    return versionOf(path) === version;
+  } catch {
+    return false; // it can't be looked at any more
+  }
+}
+
 /** Calls tools in threads that run `program`; each starts with its first call and stays. Reading doesn't wait for writing. */
 export function createToolThread(program: URL, limits = LIMITS_MS) {
   const reading = createLine(program, limits.reading);
@@ -88,7 +96,7 @@ export function createToolThread(program: URL, limits = LIMITS_MS) {
     async callTool(name: unknown, given: unknown, chat?: string): Promise<Answer> {
       const seen: Versions = chats.get(chat) ?? new Map();
       chats.set(chat, seen);
-      for (const [path, version] of seen) if (versionOf(path) !== version) seen.delete(path);
+      for (const [path, version] of seen) if (!isUnchanged(path, version)) seen.delete(path);
       const { known, ...said } = await (READ_ONLY.includes(String(name)) ? reading : writing).call({ name, given, chat, seen });
       const isShown = [...READ_ONLY, ...FROM_MEMORY].includes(String(name));
       // An edit shows the chat nothing of what others wrote beside it.
