@@ -20,7 +20,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, extname, join, resolve } from 'node:path';
-import { isOpenInOffice, putInPlaceSync, versionOf } from '@agent-vantle/system/files';
+import { openInOffice, putInPlaceSync, versionOf } from '@agent-vantle/system/files';
 import { isClosed, isShared } from '@agent-vantle/system/own-folder';
 import { insideFolder } from './inside';
 import { knownVersion, noteWritten } from './written-files';
@@ -146,8 +146,8 @@ function open(given: string | string[], path: string, { fresh = false }: WriteOp
     if (there.isDirectory()) throw new WriteRefused(`${basename(place)} is a folder, not a file.`);
     if (!there.isFile()) throw new WriteRefused(`${basename(place)} is not an ordinary file.`);
     // Whoever works on it there could no longer save.
-    if (isOpenInOffice(target))
-      throw new WriteRefused(`${basename(place)} is open in an office program. It has to be closed there first; or take another name.`);
+    const isOpen = openInOffice(target);
+    if (isOpen) throw new WriteRefused(isOpen);
     try {
       accessSync(target, constants.W_OK);
     } catch {

@@ -31,9 +31,9 @@ export function noteWritten(...paths: string[]): void {
   }
 }
 
-/** Does a call's work; what it has written is complete once it has ended, also when it fails. `known` is there before it looks at any file. */
-export function watchWriting<T>(work: () => Promise<T>, known: Versions = new Map()): Call & { done: Promise<T> } {
-  const call: Call = { written: new Set(), known };
+/** Does a call's work; what it has written is complete once it has ended, also when it fails. */
+export function watchWriting<T>(work: () => Promise<T>): Call & { done: Promise<T> } {
+  const call: Call = { written: new Set(), known: new Map() };
   return { done: calls.run(call, work), ...call };
 }
 

@@ -89,6 +89,15 @@ const NAMES_PROGRAM = /alias|askpass|browser|command|editor|exec|fsmonitor|pager
 const DECLARERS = new Set('declare export local readonly typeset'.split(' '));
 /** They run the command that follows them. */
 const CARRIERS = new Set('builtin command env exec nice nohup time timeout xargs'.split(' '));
+/** Their options that take the next word. */
+const TAKES: Record<string, RegExp> = {
+  env: /^-[iv0]*[aCu]$/,
+  exec: /^-[cl]*a$/,
+  nice: /^-n$/,
+  time: /^-[apqvV]*[fo]$/,
+  timeout: /^-[fpv]*[ks]$/,
+  xargs: /^-[0oprtx]*[adEILnPs]$/,
+};
 
 /** "sh -c text", "eval text" */
 const runsText = ([program = '', ...rest]: Values) => program === 'eval' || (SHELLS.has(programName(program)) && rest.some((word) => /^-\w*c$/.test(word)));
@@ -390,11 +399,9 @@ export function followCommand(text: string, world: World): Step[] | null {
     if (SHELLS.has(name)) return both(state, runShell(rest, input, inner, frame));
     if (name === 'find') startForFound(rest, state, inner, frame);
     if (CARRIERS.has(name) && !(name === 'command' && /^-[vV]/.test(rest[0] ?? ''))) {
-      const at = rest.findIndex((word) => !/^-|^\w+=|^[\d.]+[smhd]?$/.test(word));
-      const carried = [
-        ...(at < 0 ? [] : rest.slice(at)),
-        ...(name === 'xargs' ? (input.length ? input.flatMap((value) => value.split(/\s+/)) : [UNKNOWN]) : []),
-      ];
+      let at = 0;
+      while (/^-|^\w+=|^[\d.]+[smhd]?$/.test(rest[at] ?? '')) at += TAKES[name]?.test(rest[at]!) ? 2 : 1;
+      const carried = [...rest.slice(at), ...(name === 'xargs' ? (input.length ? input.flatMap((value) => value.split(/\s+/)) : [UNKNOWN]) : [])];
       if (!carried.length) return both(state);
       const isWhole = rest.some((word) => /^-\w*[0Iid]|^--(?:null|delim|replace)/.test(word));
       const sign = rest[rest.indexOf('-I') + 1 || rest.length] ?? '{}';

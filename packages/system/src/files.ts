@@ -25,11 +25,14 @@ export function versionOf(path: string): string {
   return found ? `${found.size} ${found.mtimeNs}` : 'gone';
 }
 
-/** Office programs lay a file beside each document that they have open; the first letters of its name may be left out there. */
-export function isOpenInOffice(path: string): boolean {
+/** Why a document that is open in an office program can't be written; null for all others. */
+export function openInOffice(path: string): string | null {
   const name = basename(path);
+  // Such programs lay a file beside each; the first letters of the document's name may be left out there.
   const marks = [`.~lock.${name}#`, ...[0, 1, 2].map((left) => `~$${name.slice(left)}`)];
-  return marks.some((mark) => existsSync(join(dirname(path), mark)));
+  const mark = marks.find((each) => existsSync(join(dirname(path), each)));
+  if (!mark) return null;
+  return `${name} is open in an office program. It has to be closed there first; or take another name. If the person has it open nowhere, a crash left "${mark}" beside it: delete that.`;
 }
 
 /** Renames, over a file of that name if there is one. `shown`: the name that the person knows. `check` may refuse at the last moment. */

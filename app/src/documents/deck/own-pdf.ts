@@ -2,11 +2,11 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { basename } from 'node:path';
 import { noteWritten } from '../../base/written-files';
-import { PDF_MARK } from './pdf/mark';
+import { isMarked } from './pdf/mark';
 
 export function isOwnPdf(path: string): boolean {
   try {
-    return readFileSync(path).includes(PDF_MARK);
+    return isMarked(readFileSync(path));
   } catch {
     return false; // one that can't be read is the person's
   }

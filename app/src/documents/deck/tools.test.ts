@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, copyFileSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -107,7 +107,8 @@ test("another's PDF is left alone, the deck's own is replaced", async () => {
   writeFileSync(file('pitch.pdf'), '%PDF-1.4 mine');
   for (const time of [1, 2]) expect((await deckTools.create({ ...OUTLINE, time })).text).toContain(`Saved: ${file('pitch-slides.pdf')}`);
   expect(readFileSync(file('pitch.pdf'), 'utf8')).toBe('%PDF-1.4 mine');
-  writeFileSync(file('pitch-slides.pdf'), '%PDF-1.4 also mine');
+  // Many programs add a reader's notes at the end.
+  appendFileSync(file('pitch-slides.pdf'), 'notes in the margin');
   expect((await deckTools.create(OUTLINE)).text).toContain(`Saved: ${file('pitch-slides-2.pdf')}`);
 });
 

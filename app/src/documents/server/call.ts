@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
 import type { ToolOf } from '@agent-vantle/contract/agent-tools';
 import { WriteRefused } from '../../base/write-into';
-import { type Versions, watchWriting } from '../../base/written-files';
+import { knownVersion, type Versions, watchWriting } from '../../base/written-files';
 import { blocksOf, type DocumentBlock } from '../blocks';
 import type { Illustrated } from '../deck/tools';
 import { checkExt, DocError, editOutput, freeOutput, inside, makeFolderInProject, project, resolveRead, resolveWrite, writeInProject } from '../paths';
@@ -87,18 +87,31 @@ const TOOLS: Record<ToolOf<'documents'>, (given: Arguments) => Promise<Reply>> =
 };
 
 const ASKS_FOR_EVIDENCE = ['document_create', 'spreadsheet_create'];
+/** They make whole files from what the agent remembers, and may replace only what its chat has seen. */
+export const FROM_MEMORY = [...ASKS_FOR_EVIDENCE, 'presentation_create'];
+
+function checkSeen(given: unknown, seen: Versions): void {
+  const path = resolveWrite(given);
+  if (!existsSync(path) || seen.get(path) === knownVersion(path)) return;
+  throw new DocError(
+    `${basename(path)} is there already, and you have not seen it as it is now, so nothing was saved. Look at it with document_read and keep what is new in it, or take another name.`,
+  );
+}
 
 let writing: Promise<unknown> = Promise.resolve();
 
-/** Calls that write wait for each other, so that two edits of one file both last. */
-export async function call(name: unknown, given: unknown, chat?: string): Promise<Reply> {
+/** Calls that write wait for each other, so that two edits of one file both last. `seen`: what the chat knows, where somebody keeps that. */
+export async function call(name: unknown, given: unknown, chat?: string, seen?: Versions): Promise<Reply> {
   const key = String(name);
   const tool = Object.hasOwn(TOOLS, key) ? TOOLS[key as keyof typeof TOOLS] : undefined;
   if (!tool) throw new DocError(`Unknown tool ${key.slice(0, 60)}.`);
   const plain = typeof given === 'object' && given !== null ? (given as Arguments) : {};
   const args = ASKS_FOR_EVIDENCE.includes(key) ? withEvidence(plain, chat) : plain;
   if (READ_ONLY.includes(key)) return tool(args);
-  const result = writing.then(() => tool(args));
+  const result = writing.then(() => {
+    if (seen && FROM_MEMORY.includes(key)) checkSeen(args.path, seen);
+    return tool(args);
+  });
   writing = result.catch(() => undefined);
   return result;
 }
@@ -116,9 +129,9 @@ export interface Answer {
   known?: Versions;
 }
 
-async function answerOf(name: unknown, given: unknown, chat?: string): Promise<Answer> {
+async function answerOf(...given: Parameters<typeof call>): Promise<Answer> {
   try {
-    const reply = await call(name, given, chat);
+    const reply = await call(...given);
     return typeof reply === 'string' ? { text: reply } : reply;
   } catch (error) {
     if (error instanceof DocError || error instanceof WriteRefused) return { text: error.message, isError: true };
@@ -128,11 +141,9 @@ async function answerOf(name: unknown, given: unknown, chat?: string): Promise<A
   }
 }
 
-/** The answer of a call, with failures as sentences for the agent. `seen` is what the chat's calls before it left. */
-export async function answer(name: unknown, given: unknown, chat?: string, seen: Versions = new Map()): Promise<Answer> {
-  // An edit reads what is there now; what is made anew comes from the chat's memory, and may replace only what that knows.
-  const start = String(name).endsWith('_create') ? [...seen].filter(([path]) => existsSync(path)) : [];
-  const { done, written, known } = watchWriting(() => answerOf(name, given, chat), new Map(start));
+/** The answer of a call, with failures as sentences for the agent. */
+export async function answer(...given: Parameters<typeof call>): Promise<Answer> {
+  const { done, written, known } = watchWriting(() => answerOf(...given));
   const said = await done;
   return { ...said, ...(written.size && { written: [...written] }), known };
 }

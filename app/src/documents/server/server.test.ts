@@ -1,9 +1,11 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
+import { hasLinks } from '@agent-vantle/system/testing';
 import excel from 'exceljs';
 import JSZip from 'jszip';
 import { expect, test, vi } from 'vitest';
@@ -174,20 +176,35 @@ test('what the person saves while a tool works is never written over', async () 
 });
 
 test('a chat makes a file anew only over what it has seen', async () => {
-  const { callTool, stop } = createToolThread(new URL('../../../build/servers/documents.mjs', import.meta.url));
-  const said = async (tool: string, chat = 'ses_a') => (await callTool(tool, { path: 'again.docx', markdown: 'one' }, chat)).text;
-  await said('document_create');
-  expect(await said('document_create')).toContain('Saved');
-  const theirs = Buffer.from('the person wrote this');
-  put('again.docx', theirs);
-  expect(await said('document_create')).toContain('was changed by someone else meanwhile');
-  expect(readFileSync(at('again.docx'))).toEqual(theirs);
-  await said('document_read', 'ses_b');
-  expect(await said('document_create')).toContain('was changed by someone else meanwhile');
-  await said('document_read');
-  expect(await said('document_create')).toContain('Saved');
+  const program = new URL('../../../build/servers/documents.mjs', import.meta.url);
+  let { callTool, stop } = createToolThread(program);
+  const markdown = 'one';
+  const use = async (name: string, given = {}, chat = 'ses_a') => (await callTool(name, { path: 'again.docx', markdown, ...given }, chat)).text;
+  const edit = () => use('document_edit', { overwrite: true, operations: [{ op: 'replaceText', find: 'one', replace: 'one' }] });
+  const [saved, unseen] = [expect.stringMatching(/^Saved/), expect.stringContaining('again.docx is there already, and you have not seen it as it is now')];
+  const personSaves = async () => put('again.docx', await readFile(at('again.docx')));
+
+  expect([await use('document_create'), await edit(), await use('document_create')]).toEqual([saved, saved, saved]);
+  await personSaves();
+  expect([await use('document_create'), await use('document_create')]).toEqual([unseen, unseen]);
+  expect([await edit(), await use('document_create')]).toEqual([saved, unseen]);
+  await use('document_read', {}, 'ses_b');
+  expect(await use('document_create')).toEqual(unseen);
+  await use('document_read');
+  expect(await use('document_create')).toEqual(saved);
+
+  // What can't be looked at any more is none of the next call's business.
+  expect(await use('document_create', { path: 'circle.md' })).toEqual(saved);
+  rmSync(at('circle.md'));
+  if (hasLinks) symlinkSync('circle.md', at('circle.md'));
+  expect(await use('document_create')).toEqual(saved);
+
+  // They are ended when nobody needs them for a while.
+  await stop();
+  ({ callTool, stop } = createToolThread(program));
+  expect(await use('document_create')).toEqual(unseen);
   rmSync(at('again.docx'));
-  expect(await said('document_create')).toContain('Saved');
+  expect(await use('document_create')).toEqual(saved);
   await stop();
 });
 

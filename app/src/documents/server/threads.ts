@@ -1,8 +1,9 @@
 /** Documents are worked on in a thread of their own: one that needs too much memory ends that thread and nothing else. */
 import { parentPort, Worker } from 'node:worker_threads';
+import { versionOf } from '@agent-vantle/system/files';
 import { within } from '../../base/time-limit';
 import type { Versions } from '../../base/written-files';
-import { type Answer, answer } from './call';
+import { type Answer, answer, FROM_MEMORY } from './call';
 import { READ_ONLY } from './tools';
 
 const MAX_HEAP_MB = 2048;
@@ -77,17 +78,29 @@ function createLine(program: URL, limit: number) {
   };
 }
 
+function isUnchanged(path: string, version: string): boolean {
+  try {
+    return versionOf(path) === version;
+  } catch {
+    return false; // it can't be looked at any more
+  }
+}
+
 /** Calls tools in threads that run `program`; each starts with its first call and stays. Reading doesn't wait for writing. */
 export function createToolThread(program: URL, limits = LIMITS_MS) {
   const reading = createLine(program, limits.reading);
   const writing = createLine(program, limits.writing);
+  /** What each chat has seen of its documents. */
   const chats = new Map<string | undefined, Versions>();
   return {
     async callTool(name: unknown, given: unknown, chat?: string): Promise<Answer> {
       const seen: Versions = chats.get(chat) ?? new Map();
       chats.set(chat, seen);
+      for (const [path, version] of seen) if (!isUnchanged(path, version)) seen.delete(path);
       const { known, ...said } = await (READ_ONLY.includes(String(name)) ? reading : writing).call({ name, given, chat, seen });
-      for (const [path, version] of known ?? []) seen.set(path, version);
+      const isShown = [...READ_ONLY, ...FROM_MEMORY].includes(String(name));
+      // An edit shows the chat nothing of what others wrote beside it.
+      if (!said.isError) for (const [path, version] of known ?? []) if (isShown || seen.has(path)) seen.set(path, version);
       return said;
     },
     stop: async () => {

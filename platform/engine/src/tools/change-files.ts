@@ -1,4 +1,4 @@
-import { isOpenInOffice, versionOf } from '@agent-vantle/system/files';
+import { openInOffice, versionOf } from '@agent-vantle/system/files';
 import { type Tool, type ToolContext, ToolError, type ToolResult } from '../tool';
 import { fileChange } from './file-change';
 import { FILE, FILE_NAMES, schema, text } from './input';
@@ -27,10 +27,9 @@ export function changeTools(skills: readonly string[], seen: Seen): Tool[] {
           throw readable(error, place.name);
         });
       const data = await load();
-      if (data && isOpenInOffice(place.path)) {
-        throw new ToolError(`${place.name} is open in an office program. It has to be closed there first; or take another name.`, 'file_open');
-      }
-      const isKnown = !data?.length || seen.isCurrent(context.sessionID, place.path, context.began);
+      const isOpen = data && openInOffice(place.path);
+      if (isOpen) throw new ToolError(isOpen, 'file_open');
+      const isKnown = !data?.length || seen.isCurrent(context.sessionID, place.path, data, context.began);
       if (isWhole && !isKnown) {
         throw new ToolError(
           `${place.name} is there already, and you have not seen it as it is now, so nothing was saved. Read it, and keep what is new in it.`,
@@ -56,7 +55,8 @@ export function changeTools(skills: readonly string[], seen: Seen): Tool[] {
           );
         };
         check();
-        const saved = await replaceFile(place.path, encode(after), check).catch((error) => {
+        const saved = encode(after);
+        await replaceFile(place.path, saved, check).catch((error) => {
           throw readable(error, place.name);
         });
         // An edit shows the chat nothing of what others wrote beside it.

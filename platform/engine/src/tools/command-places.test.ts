@@ -437,12 +437,13 @@ inPosixShell('links deeper down', () => {
     },
   );
 
-  it('passes over links to programs of the system, and over nothing else there', async () => {
+  it('passes over links to programs of the system and of a language, and over nothing else there', async () => {
     const directory = join(base, 'environment');
     mkdirSync(directory);
-    symlinkSync('/usr/bin/env', join(directory, 'python'));
-    symlinkSync('/usr/share', join(directory, 'share'));
-    expect((await outsideFolders('grep -R x', { directory, env, open: [] })).folders).toEqual(['/usr/share']);
+    const [own, script] = ['python3.12', 'run'].map((name) => join(base, 'home', 'bin', name));
+    for (const file of [own!, script!]) writeFileSync(file, '', { mode: 0o755 });
+    for (const [index, target] of ['/usr/bin/env', '/usr/share', own!, script!].entries()) symlinkSync(target, join(directory, `${index}`));
+    expect((await outsideFolders('grep -R x', { directory, env, open: [] })).places.sort()).toEqual([script, '/usr/share']);
   });
 
   it.each([
@@ -499,12 +500,18 @@ onPosix("keeps the application's own keys closed, also in a home folder", async 
   for (const command of ['cat .agent-vantle/keys/a', 'cat .agent-vantle/k*/a', 'cd .agent-vantle && cat keys/a', 'grep -r x .', 'tar cf x.tar .']) {
     await expect(reach(command), command).rejects.toThrow("application's own keys");
   }
-  const others = ['diff -r . sub', 'grep -r sub', 'grep -r --exclude=.agent-vantle x', 'grep -r --exclude-dir=x.agent-vantle x'];
+  const others = [
+    'diff -r . sub',
+    'grep -r sub',
+    'grep -r --exclude=.agent-vantle x',
+    'grep -r --exclude-dir=x.agent-vantle x',
+    'zip -r x.zip . --exclude=.agent-vantle',
+  ];
   for (const command of ["find . -name 'a' | xargs cat", 'find . -type f -exec cat {} +', ...others]) {
     await expect(reach(command), command).rejects.toThrow("application's own keys");
   }
-  for (const command of ["find . -name '*.txt' | xargs cat", 'ls -la', 'cat *', 'grep -r --exclude-dir=.agent-vantle x .', 'grep -r x sub'])
-    await reach(command);
+  const leavingOut = ['grep -r --exclude-dir=.agent-vantle x .', 'grep -R --exclude-dir=.agent-vantle x .', "zip -r x.zip . '--exclude=*.agent-vantle/*'"];
+  for (const command of ["find . -name '*.txt' | xargs cat", 'ls -la', 'cat *', 'grep -r x sub', ...leavingOut]) await reach(command);
   // It may lie further down, where the chat's folder holds the person's home folder.
   vi.stubEnv('HOME', directory);
   onTestFinished(() => void vi.unstubAllEnvs());

@@ -45,6 +45,12 @@ const WALKERS: Record<string, Walker> = {
 };
 /** Programs among them that need no folder. */
 const LOOKS_HERE = /^(?:du|fd|find|[ef]?grep|ls|rg|tree)$/;
+/** How they are told to pass over the application's own folder; by its mere name "zip" passes over nothing in it. */
+function leavingOut(program: string): string {
+  if (program === 'zip') return `--exclude=*${OWN_FOLDER}/*`;
+  if (program === 'rg') return `--glob=!${OWN_FOLDER}`;
+  return `${WALKERS[program] === GREP ? '--exclude-dir' : '--exclude'}=${OWN_FOLDER}`;
+}
 /** They follow a link to a folder where their archive has a folder of that name; what only lists an archive writes nothing. */
 const unpacks = (program: string, words: readonly string[]) =>
   program === 'tar'
@@ -313,9 +319,10 @@ export async function outsideFolders(
   const real = async (place: string) => (isRemote(place) ? place : disk.real(place));
   const existing = async (place: string) => (isRemote(place) ? ('file' as const) : disk.kind(place));
   const enter = (folder: string, target: string) => (isRemote(resolve(folder, target)) ? [resolve(folder, target)] : disk.enter(folder, target));
-  const isOfSystem = async (link: string) => {
+  /** A program of the system, or the one for a language, which the person may keep anywhere. */
+  const isKnownProgram = async (link: string) => {
     const place = await real(link);
-    return PROGRAMS.some((folder) => isWithin(place, folder)) && (await isProgram(place));
+    return (INTERPRETERS.test(basename(place)) || PROGRAMS.some((folder) => isWithin(place, folder))) && (await isProgram(place));
   };
   const root = await real(options.directory);
   const open = await Promise.all(options.open.map((folder) => real(folder)));
@@ -394,7 +401,7 @@ export async function outsideFolders(
         .split(isWindows ? /[\\/]/ : '/'),
     )) {
       // Environments for a language link to its programs.
-      if (match && !(name.includes('**') && (await isOfSystem(match)))) await judge(match, base, use);
+      if (match && !(name.includes('**') && (await isKnownProgram(match)))) await judge(match, base, use);
       if (match && --left > 0) continue;
       isOpen = true;
       break;
@@ -445,18 +452,19 @@ export async function outsideFolders(
       const isUnclear = words.some((word) => /^--(?!no-)\w[^=]*$/.test(word) && !links.test(word) && !files?.test(word));
       targets = isUnclear ? [] : words.filter((_, index) => index !== pattern && !takes.test(words[index - 1] ?? ''));
     }
-    const leaveOut = `${program === 'rg' ? '--glob=!' : SEARCHERS[program] ? '--exclude-dir=' : '--exclude='}${OWN_FOLDER}`;
+    const leaveOut = leavingOut(program);
+    const leavesOut = words.includes(leaveOut);
     // "diff" compares two that are named.
     if (program !== 'diff' && !(await foldersIn(targets, base)).length) folders.push(base);
     for (const folder of folders) {
       const own = isWithin(ownHome, folder) ? ownHome : join(folder, OWN_FOLDER);
-      if (opensAll && !words.includes(leaveOut) && (await existing(own))) {
-        throw new ToolError(`${own} holds the application's own keys and settings and is closed to you: leave it out with ${leaveOut}`, 'permission_denied');
+      if (opensAll && !leavesOut && (await existing(own))) {
+        throw new ToolError(`${own} holds the application's own keys and settings and is closed to you: leave it out with '${leaveOut}'`, 'permission_denied');
       }
       if (!followsLinks) continue;
       for await (const link of linksBelow(folder)) {
         if (!link) isOpen = true;
-        else if (!(await isOfSystem(link))) await judge(link, base, use);
+        else if (!(leavesOut && isClosed(link)) && !(await isKnownProgram(link))) await judge(link, base, use);
       }
     }
   };

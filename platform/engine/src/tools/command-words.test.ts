@@ -145,6 +145,7 @@ onPosix('names whatever changes what git keeps', async () => {
     "TITLE='At the office' SUBJECT='Mail from Ann' NOTE='format the list' npm run build",
     "git -c core.pager='less -F' log && git config user.name 'Ann Lee'",
     "git commit config -m 'git push -f is gone'",
+    'env -u FOO timeout -s INT 9 npm test; ls | xargs -d X -n 1 wc',
     'python3 -c "print([name for name in os.listdir() if name != \'.git\'])"',
   ];
   const named = await Promise.all([...changing, ...others].map(isNamed));

@@ -213,6 +213,9 @@ describe('write and edit', () => {
     const write = () => use('write', { filePath: 'a.txt', content: 'one\ntwo\n' });
     trial.put('a.txt', '');
     await write();
+    await use('edit', { filePath: 'a.txt', oldString: 'two', newString: 'three' });
+    // As an undo does.
+    trial.put('a.txt', 'one\ntwo\n');
     await write();
     trial.put('a.txt', 'one\nthe person wrote this\n');
     await expect(write()).rejects.toThrow('not seen it as it is now');
@@ -223,13 +226,17 @@ describe('write and edit', () => {
     expect(await write()).toContain('Replaced a.txt');
   });
 
-  it('replaces unread only what is older than the chat, or made by its own commands', async () => {
+  it('replaces unread only what is older than the chat, made by its own commands, or known by another name', async () => {
     const write = (filePath: string) => use('write', { filePath, content: 'new' });
     const [before, since] = [-1, 3600].map((second) => new Date(trial.context.began + second * 1000));
     utimesSync(trial.put('old.txt', 'old'), before!, before!);
     expect(await write('old.txt')).toContain('Replaced');
     await use('shell', { command: 'echo own > own.txt' });
     expect(await write('own.txt')).toContain('Replaced');
+    // A program that keeps folders alike may touch what was moved.
+    await use('shell', { command: 'mv own.txt moved.txt' });
+    utimesSync(join(trial.directory, 'moved.txt'), since!, since!);
+    expect(await write('moved.txt')).toContain('Replaced');
     // As after a start of the application: what the chat knew is forgotten.
     utimesSync(trial.put('theirs.txt', 'the person wrote this'), since!, since!);
     await expect(write('theirs.txt')).rejects.toThrow('not seen it as it is now');
@@ -250,7 +257,9 @@ describe('write and edit', () => {
   it('leaves a table alone that an office program has open', async () => {
     trial.put('a.csv', 'old');
     trial.put('.~lock.a.csv#', '');
-    await expect(use('edit', { filePath: 'a.csv', oldString: 'old', newString: 'new' })).rejects.toThrow('a.csv is open in an office program.');
+    await expect(use('edit', { filePath: 'a.csv', oldString: 'old', newString: 'new' })).rejects.toThrow(
+      /^a.csv is open in an office program\..* a crash left "\.~lock\.a\.csv#" beside it/,
+    );
     expect(text('a.csv')).toBe('old');
   });
 

@@ -1,13 +1,13 @@
 /** The tool that reads a file or looks at a picture. */
 import { createReadStream } from 'node:fs';
-import { open, readdir, readFile, stat } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { partName, partsForModel, pictureType } from '../pictures';
 import { type Tool, ToolError, type ToolResult } from '../tool';
 import { count, FILE, FILE_NAMES, schema, text } from './input';
 import { LIMIT } from './output';
 import { type Place, reach } from './places';
-import type { Seen } from './seen';
+import { type Seen, TELLING } from './seen';
 import { decode, fromWindows, readable, type TextFile } from './text-file';
 
 const LINES = 2000;
@@ -16,8 +16,6 @@ const TEXT_LIMIT = LIMIT * 2;
 /** One frame of the event stream must hold the result. */
 const MAX_PICTURE = 2.7 * 1024 * 1024;
 const MAX_PICTURE_FILE = 100 * 1024 * 1024;
-/** Up to here the whole file tells how its text is encoded, else its beginning. */
-const WHOLE = 8 * 1024 * 1024;
 
 /** Names in the folder that a slip of the pen may have meant. */
 async function alike(path: string): Promise<string[]> {
@@ -28,13 +26,9 @@ async function alike(path: string): Promise<string[]> {
 }
 
 async function head(path: string): Promise<Buffer> {
-  const file = await open(path);
-  try {
-    const { bytesRead, buffer } = await file.read(Buffer.alloc(8192), 0, 8192, 0);
-    return buffer.subarray(0, bytesRead);
-  } finally {
-    await file.close();
-  }
+  const parts: Buffer[] = [];
+  for await (const part of createReadStream(path, { end: TELLING - 1 })) parts.push(part);
+  return Buffer.concat(parts);
 }
 
 async function* textOf(path: string, encoding: TextFile['encoding'], signal: AbortSignal): AsyncGenerator<string> {
@@ -148,13 +142,13 @@ export function readTool(openFolders: (chat: string) => readonly string[], seen:
         if (found.isDirectory()) throw new ToolError(`${place.name} is a folder: use list to see what is in it.`, 'is_folder');
         if (!found.isFile()) throw new ToolError(`${place.name} is a device or pipe, not a file.`, 'not_a_file');
 
-        seen.note(context.sessionID, place.path);
         const start = await head(place.path);
+        seen.note(context.sessionID, place.path, start);
         const mime = pictureType(start);
         if (mime) return await look(place, mime, found.size);
 
-        const isSmall = found.size <= WHOLE;
-        const kind = decode(isSmall ? await readFile(place.path) : start, isSmall);
+        const isSmall = found.size <= TELLING;
+        const kind = decode(start, isSmall);
         if (!kind) {
           throw new ToolError(
             `${place.name} is a binary file (${Math.ceil(found.size / 1024)} KB) and cannot be read as text. Use a tool made for its kind, or a command that extracts what you need.`,

@@ -3,7 +3,7 @@ import { isUtf8 } from 'node:buffer';
 import { randomBytes } from 'node:crypto';
 import { chmod, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { putInPlace, versionOf } from '@agent-vantle/system/files';
+import { putInPlace } from '@agent-vantle/system/files';
 import { ToolError } from '../tool';
 
 export interface TextFile {
@@ -88,8 +88,8 @@ export async function contentOf(path: string): Promise<Buffer | null> {
   }
 }
 
-/** All or nothing: an interruption never leaves half a file. `check` may refuse at the last moment. Answers the version that was saved. */
-export async function replaceFile(path: string, data: Buffer, check: () => void): Promise<string> {
+/** All or nothing: an interruption never leaves half a file. `check` may refuse at the last moment. */
+export async function replaceFile(path: string, data: Buffer, check: () => void): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
   const mode = await stat(path).then(
     (found) => found.mode & 0o7777,
@@ -99,9 +99,7 @@ export async function replaceFile(path: string, data: Buffer, check: () => void)
   try {
     await writeFile(temporary, data, { flag: 'wx' });
     if (mode !== null) await chmod(temporary, mode);
-    const version = versionOf(temporary);
     await putInPlace(temporary, path, path, check);
-    return version;
   } catch (error) {
     await rm(temporary, { force: true });
     // A folder may forbid new files and still allow changing those that are there.
@@ -110,7 +108,6 @@ export async function replaceFile(path: string, data: Buffer, check: () => void)
     await writeFile(path, data).catch(() => {
       throw error;
     });
-    return versionOf(path);
   }
 }
 

@@ -6,7 +6,7 @@ import type { DeckOutline } from '../outline';
 import type { DeckPlan } from '../plan';
 import { drawChart } from './chart';
 import { drawIcon } from './icon';
-import { PDF_MARK } from './mark';
+import { marked } from './mark';
 import { drawTable } from './table';
 import { createSetter, PT } from './text';
 
@@ -29,7 +29,7 @@ export async function renderPdf(plan: DeckPlan, { title, author, look }: DeckOut
     size: SIZE,
     margin: 0,
     autoFirstPage: false,
-    info: { Title: title || 'Presentation', Author: author || PROGRAM, Creator: PROGRAM, Keywords: PDF_MARK },
+    info: { Title: title || 'Presentation', Author: author || PROGRAM, Creator: PROGRAM },
   });
   const setter = createSetter(doc, t.body, look?.files);
 
@@ -81,5 +81,5 @@ export async function renderPdf(plan: DeckPlan, { title, author, look }: DeckOut
       doc.restore();
     }
   }
-  return collected(doc);
+  return marked(await collected(doc));
 }
