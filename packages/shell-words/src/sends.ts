@@ -59,10 +59,11 @@ const curl: Judge = (args) => {
   isSending ||= addresses.some((address) => /^(?!https?:|s?ftps?:|file:)\w+:\/\//i.test(address));
   // With "-G" they are only a part of the address, unless they stand in a file.
   isSending ||= data.some((text) => !isGet || /^[^=]*@/.test(text) || isUnknown(text));
-  return isOdd || ((isSending || addresses.some(isUnknown)) && (isLed || !addresses.length || !addresses.every(isHere)));
+  return isOdd || ((isSending || args.some(isUnknown)) && (isLed || !addresses.length || !addresses.every(isHere)));
 };
 
-const wget: Judge = (args) => args.some((word) => /^--(?:bo|conf|exe|met|po|use-a)|^-[bcdFhHkKLmnNpqrSvVx]*e/.test(word)) && !plain(args).every(isHere);
+const wget: Judge = (args) =>
+  args.some((word) => /^--(?:ba|bo|conf|exe|he.*\uE000|met|po|use-a)|^-[bcdFhHkKLmnNpqrSvVx]*[Be]/.test(word)) && !plain(args).every(isHere);
 
 /** Of PowerShell, whose options may be cut short. */
 const webRequest: Judge = (args) =>
@@ -104,7 +105,7 @@ const gh: Judge = (args) => {
 
 /** What they say to speak to others, though the text names no address of the web. */
 const WIRES =
-  /\b(?:requests|httpx)\.(?:patch|post|put)\(|\b(?:chat_postMessage|create_tweet|sendMail|sendmail|send_message|storbinary|upload_file(?:obj)?|put_object|fsockopen|fput)\(|\bmail\(['"]|\b(?:create_connection|createConnection|net\.connect|TCPSocket\.new|WebSocket)\(.{0,2000}(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
+  /\b(?:requests|httpx)\.(?:patch|post|put)\(|\b(?:chat_postMessage|create_tweet|sendMail|sendmail|send_message|stor(?:binary|lines)|fsockopen|fput)\(|\bmail\(['"]|\bboto3.{0,2000}\.(?:create|delete|put|stop|terminate|upload)\w*\(|\brequest\(\s*['"](?:patch|post|put)\b|\?[\w=&]*['"`]\s*[+.][^;\n]*\b(?:open|read\w*|file_get_contents)\(|\b(?:create_connection|createConnection|\bnet['"]?\)?\.connect|TCPSocket\.new|WebSocket)\(.{0,2000}(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
 /**
  * What small programs say to send something; one that lies in a file could say anything. Each language has its own words: often
  * a program in one puts code of another into a file.
@@ -125,19 +126,17 @@ export const SENDERS: Record<string, Judge> = {
   wget,
   'invoke-restmethod invoke-webrequest irm iwr': webRequest,
   'http https xh xhs': http,
-  // "-z" only looks whether somebody answers.
-  'nc ncat netcat': (args, _, isCertain) =>
-    isCertain && !args.some((word) => /^-\w*z/.test(word)) && !args.every((word) => /^(?:-[vwnu\d]+|\d+)$/.test(word) || isHere(word)),
+  // "-z" only looks whether somebody answers. Others call an address a thousand times.
+  'ab autocannon nc ncat netcat wrk': (args, _, isCertain) =>
+    isCertain && !args.some((word) => /^-\w*z/.test(word)) && !args.every((word) => /^(?:-[a-km-z]\w*|\d+\w?)$/.test(word) || isHere(word)),
   scp: copies(/^-\w*[cDFiJloPSX]$/),
   rsync: (args) => synchronizes(args, [], true) || args.some((word) => /^--(?:del|remove-s)/.test(word)),
   'gh glab hub': gh,
   openssl: ([command], input) => command === 's_client' && input.some(isUnknown),
-  // A stream goes to the address that stands last.
-  ffmpeg: (args) => /^\w+:\/\//.test(args.at(-1) ?? '') && !isHere(args.at(-1)!),
+  // A stream goes to every address that it doesn't come from.
+  ffmpeg: (args) => args.some((word, index) => args[index - 1] !== '-i' && /(?:^|[|\]])(?!file:)\w+:\/\//.test(word) && !isHere(word)),
   // Or they run what they fetch.
-  'python python3': code(
-    /\b(?:client|session|[rs])\.(?:patch|post|put)\(|\brequest\(\s*['"](?:patch|post|put)\b|\burlopen\(.*\bdata\s*=|(?<![.\w])(?:exec|eval)\(/is,
-  ),
+  'python python3': code(/\b(?:client|session|[rs])\.(?:patch|post|put)\(|\burlopen\(.*\bdata\s*=|(?<![.\w])(?:exec|eval)\(/is),
   node: runsScript,
-  'perl php ruby': code(/\bHTTP(?:\.|::)(?:patch|post|put)\b|->(?:patch|post|put)\(|\bCURLOPT_POST|(?<![.\w])eval\b/i),
+  'julia perl php rscript ruby': code(/\bhttr?(?:\.|::)(?:patch|post|put)\b|->(?:patch|post|put)\(|\bCURLOPT_POST|(?<![.\w])eval\b/i),
 };
