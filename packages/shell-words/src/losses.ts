@@ -33,7 +33,7 @@ const GIT_SAFE =
   'merge-base merge-tree mergetool mv name-rev range-diff rebase rerere restore rev-list rev-parse revert rm shortlog show show-branch show-ref ' +
   'sparse-checkout status stripspace update-index var verify-commit verify-tag version whatchanged write-tree';
 /** They lose history, or lead it to somebody else. */
-const LOSING_SETTING = /^(?:gc|include\w*|url)\.|^(?:branch|remote)\..*(?:push|mirror|prune|remote|url)/i;
+const LOSING_SETTING = /^(?:gc|include\w*|url)\.|^(?:branch|remote)\..*(?:push|mirror|prune|remote|url)|\.\w*proxy\b/i;
 /** "git config --global user.name" and "--global --get user.name" only tell it. */
 const tellsSetting = (args: readonly string[]) =>
   told(/ (?:--(?:get|list)\S*|-l) |^ (?:-\S+ )*(?:get|list) /)(args) || (plain(args).length === 1 && !told(/ (?:-e|--(?:e|unset|rem|ren)\S*) /)(args));
@@ -94,19 +94,18 @@ const dropsData = (given: string) => {
   const text = given.replace(/\/\*[\s\S]*?\*\//g, ' ');
   return DROPS.test(text) || [...text.matchAll(DELETED), ...text.matchAll(UPDATED)].some(([, condition]) => condition === undefined || fitsAll(condition));
 };
-/** How tools call it when others get something, or when something is gone afterwards. */
+/** How tools call it when others get something, or when something is gone afterwards: "uploadArchives", but no "UploadTest". */
 const ENDS =
   /^(?:\S*:|[\w-]*[-.])?(?:delete|deploy|destroy|jib|(?:un)?publish(?!.*local)\w*|purge|push|release:\w+|secrets|sonar|submit|upload|yank)(?:[-:].*)?$/i;
-/** "uploadArchives", but no "UploadTest" */
-const ends = (word: string) => ENDS.test(word.replace(/(?<=^[a-z:]\S*)(?=[A-Z])/g, '-'));
+const ends = (word: string) => ENDS.test(/^[a-z:]/.test(word) ? word.replace(/[A-Z]/g, '-$&') : word);
 /** A database goes back to an earlier form, without what was added since. */
 const takesBack = told(
   /\b(?:db|database|ecto|migrat\w*|schema)[\s:._-]+(?:[a-z\d]+[\s:._-]+){0,3}(?:down(?:-to)?|downgrade|drop|fresh|load|loss|redo|refresh|replant|reset|revert|rollback|setup|truncate_all|undo|wipe|zero)(?!\w)|\b(?:downgrade|(?:delete|destroy)_all|flush|(?:drop|reset|wipe)[-_:]?(?:all|db|database)|VERSION=0|update 0)(?!\w)/i,
 );
-const tool = (args: readonly string[]) => takesBack(args) || ((args[0] === 'release' || args.some(ends)) && !args.includes('--dry-run'));
+const tool = (args: readonly string[]) => takesBack(args) || ((args[0] === 'release' || args.some(ends)) && !told(/ --dry-run (?!.*dry-run)/)(args));
 
 /** Settings that every later command obeys, also in other projects: all but looking at them asks. */
-const setsUp = told(/^ (?:-\S+ )*(?:access|c|config|deprecate|dist-tag|owner|set|token) (?:-\S+ )*(?!-|get|info|list|ls |path|show)\S/);
+const setsUp = told(/^ (?:-\S+ )*(?:access|c|config|deprecate|dist-tag|owner|set|token) (?:-\S+ )*(?!-|get(?!.*_auth)|info|list|ls |path|show)\S/);
 /** A package's name tells whose it is; an address may give something else each time. What else gets one looks names up there, or visits a page. */
 const isFromAddress = told(
   /^ (?:-\S+ |add |exec |run )*(?:(?:add|i|install) (?:.* )?(?<! -[cfi] | --\S*(?:links|registry|source|url) ))?(?:gist|git\+\w+|github|https?):/,
@@ -124,10 +123,11 @@ const runsUnseen = (args: readonly string[], input: readonly string[]) =>
 const INSTALLS = /^(?:-\w+ )*(?:apt|apt-get|dnf|yum|zypper) (?:-\w+ )*(?:install|update)(?: [\w.+-]+)*$/;
 /** What commands on another computer may be: no Undo reaches there. */
 const READS =
-  /^(?:(?:ba)?sh -s|cat|cd|date|df|du|echo|find(?!.* -(?:delete|exec|fprint|ok))|free|grep|head|hostname|id|journalctl|ls|nproc|ps|pwd|ss|stat|tail|uname|uptime|wc|which|who|whoami)(?: |$)/s;
+  /^(?:(?:ba)?sh -s|cat|cd|df|du|echo|find(?!.* -(?:delete|exec|fprint|ok))|free|grep|head|id|journalctl(?!.* --vac)|ls|nproc|ps|pwd|ss|stat|tail|uname|uptime|wc|which|who|whoami)(?: |$)/s;
 const looksThere = (text: string) =>
   readCommand(text, 'posix')?.every(
-    ({ written, redirects }) => (READS.test(written.join(' ')) || onlyLooks(written.slice(1))) && !redirects.some(({ writes }) => writes),
+    ({ written, redirects }) =>
+      (READS.test(written.join(' ')) || (written[1] !== 'pull' && onlyLooks(written.slice(1)))) && !redirects.some(({ writes }) => writes),
   );
 
 /** These are judged by what they are told. */
@@ -151,7 +151,7 @@ const PROGRAMS = judges({
     // Every one that another command lists, of whichever project.
     (args.includes('rm') && args.some((word) => word.includes(TOKEN))) ||
     told(
-      / --(?:privileged(?:=true)?|pid=host|push) |^ -(?:H|-host|-context)| (?:context use|system reset) |^ (?:-\S+ )*(?:(?:compose|image|manifest) )?push | (?:secret|service|stack|volume) (?:rm|remove|prune) | (?:down|rm|prune) (?:.* )?(?:-[a-z]*v|--vol)/,
+      / --(?:privileged(?:=true)?|pid=host|push) |^ -(?:H|-host|-context)| (?:context use|system reset) |^ (?:-\S+ )*(?:(?:compose|image|manifest) (?:-\S+ \S+ )*)?push | (?:secret|service|stack|volume) (?:rm|remove|prune) | (?:down|rm|prune) (?:.* )?(?:-[a-z]*v|--vol)/,
     )(args),
   ssh: (args, input, isCertain) =>
     isCertain &&
@@ -159,14 +159,14 @@ const PROGRAMS = judges({
       ![args.join(' ').replace(/^(?:-\w*[BbcDEeFIiJLlmOopQRSWw] \S+ |-\S+ )*\S+ ?/, ''), ...input].every(looksThere)),
   'clickhouse-client duckdb mariadb mongosh mysql psql redis-cli sqlcmd sqlite3': (args, input) =>
     told(
-      /\b(?:truncate\s+\w|flush(?:all|db)\b|drop(?:Database)?\(|(?:deleteMany|remove)\(\{\s*\})| (?:-h ?|--host[ =]|\w+:\/\/)(?!\S*(?:localhost|127\.))\S+\.\S* (?:.* )?(?:\uE000 $|(?:alter|create|grant|insert|set|update) )/i,
+      /\b(?:truncate\s+\w|flush(?:all|db)\b|drop(?:Database)?\(|(?:deleteMany|remove)\(\{\s*\})| (?:-h ?|--host[ =]|[\w+]+:\/\/)(?!\S*(?:localhost|127\.))\S+\.\S* .*(?:\uE000 $|\b(?:alter|create|del(?:ete)?|grant|insert|set|update)(?: |\w+\())/i,
     )([...args, ...input]),
   pg_restore: any('c', 'clean'),
   'drizzle-kit prisma': takesBack,
   [TOOLS]: tool,
   [PACKAGES]: takesOut,
-  // They run a text by "e", and speak to others.
-  'awk gawk sed': any('', '', /(?:^|;)(?:\d+|\$)?!?e\s|^s(\W).*\1\w*e\w*$|\/inet\d?\//s),
+  // They run what follows "e" or "|", and speak to others.
+  'awk gawk sed': any('', '', /(?:^|;)(?:\d+|\$)?!?e\s|^s(\W).*\1\w*e\w*$|\/inet\d?\/|\bprint[^"]{0,200}\|&?\s*"(?!sort)|"\s*\|&?\s*getline/s),
   // It publishes into a folder.
   dotnet: (args) => tool(args.filter((word) => word !== 'publish')),
   'bunx cargo conda gem npm npx pip pip3 pipx pnpm poetry uv uvx yarn': manager,
@@ -179,31 +179,31 @@ const PROGRAMS = judges({
 
 /** What may stand before the program's name, with its options: "sudo -u a", "bundle exec", "ssh host". */
 const RUNNERS =
-  /^(?:(?:builtin|bunx|busybox|caffeinate|command|corepack|cross-env|doas|dotenv|entr|env|exec|hyperfine|ionice|ltrace|nice|nohup|npx|parallel|saps|screen|setsid|start|[Ss]tart-[Pp]rocess|stdbuf|strace|sudo|time|timeout|uvx|valgrind|watch|xargs|xcrun|xvfb-run|bun x|bundle exec|npm x|p?npm (?:dlx|exec)|yarn (?:dlx|exec)|(?:docker|podman|docker-compose)(?: compose)? exec(?: -\w*[euw] \S+| -\S+)* \S+|ssh(?: -\w*[BbcDEeFIiJLlmOopQRSWw] \S+| -\S+)* \S+|-(?:\w*S|[CIPadefknosuL]) \S+|-\S*|\w+=\S*|\d\S*) )*/;
+  /^(?:(?:builtin|bunx|busybox|caffeinate|command|corepack|cross-env|doas|dotenv|entr|env|exec|hyperfine|ionice|ltrace|nice|nohup|npx|parallel|saps|screen|setsid|start|[Ss]tart-[Pp]rocess|stdbuf|strace|sudo|time|timeout|uvx|valgrind|watch|xargs|xcrun|xvfb-run|bun x|git (?:bisect run|submodule foreach)|npm x|(?:bundle|lerna|nvm|nx|p?npm|yarn|\w+env)(?: -\S+)* (?:dlx|exec)|(?:docker|podman|docker-compose)(?: compose)? exec(?: -\w*[euw] \S+| -\S+)* \S+|ssh(?: -\w*[BbcDEeFIiJLlmOopQRSWw] \S+| -\S+)* \S+|-(?:\w*S|[CIPadefknosuL]) \S+|-\S*|\w+=\S*|\d\S*) )*/;
 
 /** Where the program's name stands; behind the last word where there is none. */
 export const programIn = (words: readonly string[]): number =>
   RUNNERS.exec(words.map((word) => `${programName(word).replace(/\s/g, '_') || '_'} `).join(''))![0].split(' ').length - 1;
 
 /** They say or look for what they are given. All others may run the program that stands among their words, or within one. */
-const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! (?:bisect|rebase|submodule))|jq|printf|rg|sed|tee|type|which|write-\w+) /;
+const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! rebase)|jq|printf|rg|sed|tee|type|which|write-\w+) /;
 /** They run the texts that they are given; what others get is a title, a question or another language, where "pass" is no program. */
 const runsTexts = told(
-  / (?:\S*[/=])?(?:(?:ba|c|da|fi|k|z)?sh|cmd|concurrently|env|eval|git|hyperfine|parallel|powershell|stdin|su|tmux|watch)(?:\.exe)? |^ (?:npm|npx|script) .*-\w*c /,
+  / (?:\S*[/=])?(?:(?:ba|c|da|fi|k|z)?sh|cmd|concurrently|env|eval|git|hyperfine|parallel|powershell|stdin|su|tmux|watch)(?:\.exe)? |^ (?:npm|npx|script) .*-\w*c | --?[\w-]*(?:command|exec|pager|program)[= ]/,
 );
 
 /** What code in another language hands to the system: "system('git push -f')", "run(['git', 'push', '-f'])", "spawn('git', ['push', '-f'])". */
 const CALLS =
   /(?:\b(?:(?:subprocess\.)?(?:call|run)|check_call|check_output|cmd|exec\w*|getoutput|passthru|popen|shell_exec|spawn\w*|system2?)\s*\(|\bsystem\s)((?:\s*(?:(['"`])(?:(?!\2).){0,2000}\2|[,[\]]))+)/gis;
 /** In one line, where no sentence begins with it: "sort --compress-program='curl -T - address'", "vim '+!npm publish'". */
-const ORDERS = /(?:^|[!"'=`|;&<({])\s*((?:curl|docker|git|npm|npx|rm|rsync|scp|ssh|wget)\s[^"'`)}]+)/g;
+const ORDERS = /(?:^|[!"'=`|;&<({%]|\b(?:exec|shell|spawn)\s)\s*((?:curl|docker|git|npm|npx|rm|rsync|scp|ssh|wget)\s[^"'`)}]+)/g;
 /** In the languages of databases. */
-const ESCAPES = /^\s*(?:[\\:]!|\.(?:shell|system)\s)\s*(.+)$/gm;
+const ESCAPES = /^\s*(?:[+\\:]!|\\[og]\s*\||\.(?:shell|system)\s|\.o(?:nce|utput)\s+['"]?\|)\s*(.+)$/gm;
 /** With each text, whether it is a command for certain: much else can be called or run. */
 const callsIn = (text: string) => [
   ...[...text.matchAll(CALLS)].map(([call, given]) => ({
     text: [...given!.matchAll(/(['"`])((?:(?!\1).)*)\1/gs)].map(([, , word]) => word).join(' '),
-    isSure: !/^(?:call|cmd|exec\w*|run)\s*\(/i.test(call),
+    isSure: !/^(?:call|cmd|exec(?:u\w*)?|run)\s*\(/i.test(call),
   })),
   ...[...text.matchAll(ESCAPES)].map(([, command]) => ({ text: command!, isSure: true })),
   ...[...(text.includes('\n') ? '' : text).matchAll(ORDERS)].map(([, command]) => ({ text: command!, isSure: false })),
@@ -219,9 +219,8 @@ function commandsIn(text: string) {
 
 /** An address elsewhere that is completed by what only the running shell knows: the start of a file, a line of it. */
 const tells = (word: string) => /^https?:\/\/./i.test(word) && isUnknown(word) && !isHere(word);
-/** Programs that were installed; all others that are named by a path, and scripts, are the project's own. */
-const INSTALLED =
-  /^(?!.*\.(?:[cm]?[jt]sx?|py|rb|sh)$)(?:[a-z][\w.+@-]*$|@|[a-z]:.*\.exe$|\/(?:.*\/)?s?bin\/|(?:.*[\\/])?(?:node_modules[\\/]\.|vendor[\\/]|\.?venv[\\/])bin[\\/])/i;
+/** Programs that were installed; all others that are named by a path are the project's own. */
+const INSTALLED = /^(?:[a-z][\w.+@-]*$|@|[a-z]:.*\.exe$|\/(?:.*\/)?s?bin\/|(?:.*[\\/])?(?:node_modules[\\/]\.|vendor[\\/]|\.?venv[\\/])bin[\\/])/i;
 
 /** `input` is text that the command reads; `isSure`: the words are a command also where no rule knows the program. */
 export function losesForGood(words: readonly string[], input: readonly string[] = [], isSure = true): boolean {
@@ -244,7 +243,8 @@ export function losesForGood(words: readonly string[], input: readonly string[] 
   const script = INTERPRETERS.test(name) ? rest.find((word) => !word.startsWith('-')) : program;
   if (/^[\w./\\-]*[./\\][\w./\\-]*$/.test(script ?? '') && tool([nameOf(script!).replace(/\.\w+$/, '')])) return true;
   const texts = [...words.slice(1), ...input];
-  const runs = (order: string, isCommand: boolean) => commandsIn(order).some((each) => losesForGood(each.words, [], each.isSure && isCommand));
+  const runs = (order: string, isCommand: boolean) =>
+    commandsIn(order.replace(/^--[\w-]+=/, '')).some((each) => losesForGood(each.words, [], each.isSure && isCommand));
   const calls = () => texts.flatMap(callsIn).some((call) => runs(call.text, call.isSure));
   if (TALKERS.test(`${name} ${rest[0]} `)) return name === 'awk' && calls();
   const areRun = runsTexts(words);
