@@ -28,10 +28,10 @@ const told = (text: RegExp) => (args: readonly string[]) => text.test(` ${args.j
 
 /** Commands of git that lose nothing, or only what Undo brings back. */
 const GIT_SAFE =
-  'add am annotate bisect blame bundle cat-file check-attr check-ignore cherry cherry-pick commit commit-graph count-objects describe diff ' +
-  'diff-files diff-index diff-tree for-each-ref format-patch fsck hash-object help init log ls-files ls-tree merge ' +
-  'merge-base merge-tree mergetool mv name-rev range-diff rebase rerere restore rev-list rev-parse revert rm shortlog show show-branch show-ref ' +
-  'sparse-checkout status stripspace update-index var verify-commit verify-tag version whatchanged write-tree';
+  'add am annotate bisect blame bundle cat-file check-attr check-ignore cherry cherry-pick commit commit-graph count-objects describe diff diff-files ' +
+  'diff-index diff-tree for-each-ref format-patch fsck hash-object help init log ls-files ls-tree merge merge-base merge-tree mergetool mv name-rev ' +
+  'range-diff rebase rerere restore rev-list rev-parse revert rm shortlog show show-branch show-ref sparse-checkout status stripspace update-index var ' +
+  'verify-commit verify-tag version whatchanged write-tree';
 /** They lose history, or lead it to somebody else. */
 const LOSING_SETTING = /^(?:gc|include\w*|url)\.|^(?:branch|remote)\..*(?:push|mirror|prune|remote|url)|\.\w*proxy\b/i;
 /** "git config --global user.name" and "--global --get user.name" only tell it. */
@@ -42,14 +42,13 @@ const tellsSetting = (args: readonly string[]) =>
 const GIT = judges({
   [GIT_SAFE]: () => false,
   apply: any('', 'unsafe-paths'),
-  'archive clone difftool ls-remote': any('ux', 'exec extcmd upload-pack'),
+  'archive clone difftool grep ls-remote': any('Oux', 'exec extcmd open upload-pack'),
   branch: any('DMCf', 'force', /^-\w*(?:dr|rd)/),
   checkout: (args) => args[0] === '--' || any('fB', 'force')(args),
   'switch worktree': any('fBC', 'force force-create discard-changes'),
   clean: (args) => !told(/ (?:-\w*n\w*|--dry-run) /)(args) || !args.every((word) => /^(?:-[ndfxXq]+|--dry-run|[^-].*)$/s.test(word)),
   config: (args) => any('', 'global system', LOSING_SETTING)(args) && !tellsSetting(args),
   'fetch pull': any('fP', 'force upload-pack', /^\+|\*:|^--prune-t/),
-  grep: any('O', 'open'),
   'gc reset': any('', 'hard merge keep prune'),
   'lfs notes reflog stash submodule': (args) => takesOut(args) || told(/ push .*:\/\//)(args),
   // Maintenance has the system start git every hour.
@@ -123,7 +122,7 @@ const runsUnseen = (args: readonly string[], input: readonly string[]) =>
 const INSTALLS = /^(?:-\w+ )*(?:apt|apt-get|dnf|yum|zypper) (?:-\w+ )*(?:install|update)(?: [\w.+-]+)*$/;
 /** What commands on another computer may be: no Undo reaches there. */
 const READS =
-  /^(?:(?:ba)?sh -s|cat|cd|df|du|echo|find(?!.* -(?:delete|exec|fprint|ok))|free|grep|head|id|journalctl(?!.* --vac)|ls|nproc|ps|pwd|ss|stat|tail|uname|uptime|wc|which|who|whoami)(?: |$)/s;
+  /^(?:(?:ba)?sh -s|cat|cd|date(?! -s)|df|du|echo|find(?!.* -(?:delete|exec|fprint|ok))|free|grep|head|id|journalctl(?!.* --vac)|ls|nproc|ps|pwd|ss|stat|tail|uname|uptime|wc|which|who|whoami)(?: |$)/s;
 const looksThere = (text: string) =>
   readCommand(text, 'posix')?.every(
     ({ written, redirects }) =>

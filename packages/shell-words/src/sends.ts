@@ -21,9 +21,9 @@ export const isUnknown = (text: string) => text.includes(UNKNOWN);
 
 /** Of curl, for requests that only fetch: options alone, and those with a value. */
 const FLAGS =
-  /^(?:[#0-46BfgGiIjJkLlNnOqRsSvVZ]|no-.*|anyauth|basic|compressed|create-dirs|digest|disable|fail.*|get|globoff|head|help|http[\d.]+.*|include|insecure|ipv[46]|junk-session-cookies|list-only|location.*|negotiate|netrc|netrc-optional|ntlm|parallel|parallel-immediate|path-as-is|progress-bar|raw|remote-.*|remove-on-error|retry-(?:all-errors|connrefused)|show-error|silent|ssl.*|styled-output|tcp-.*|tlsv.*|tr-encoding|trace-time|verbose|version|xattr)$/;
+  /^(?:[#0-46BfgGiIjJkLlNnOqRsSvVZ]|no-.*|basic|compressed|create-dirs|disable|fail.*|get|globoff|head|help|http[\d.]+.*|include|insecure|ipv[46]|location.*|netrc|netrc-optional|parallel|parallel-immediate|progress-bar|raw|remote-.*|retry-(?:all-errors|connrefused)|show-error|silent|ssl.*|tcp-.*|tlsv.*|verbose|version)$/;
 const VALUES =
-  /^(?:[AbcCDeEHmortuwyYz]|ca(?:cert|path)|cert.*|ciphers|connect-timeout|continue-at|cookie.*|dump-header|etag-.*|header|keepalive-time|key.*|limit-rate|max-.*|netrc-file|oauth2-bearer|output.*|parallel-max|pass|proto.*|range|rate|referer|retry.*|speed-.*|stderr|time-cond|tls-max|trace.*|url|user|user-agent|write-out)$/;
+  /^(?:[AbcCDeEHmortuwyYz]|ca(?:cert|path)|cert.*|connect-timeout|continue-at|cookie.*|dump-header|header|key.*|limit-rate|max-.*|oauth2-bearer|output.*|pass|proto.*|range|rate|referer|retry.*|trace.*|url|user|user-agent|write-out)$/;
 /** They lead a request past the address that it names. */
 const WAYS = /^(?:[xU]|connect-to|dns-.*|doh-url|interface|noproxy|proxy.*|preproxy|resolve|socks.*|unix-socket)$/;
 const SENDING = /^(?:[dFTX]|data.*|form|form-string|json|request|upload-file)$/;
