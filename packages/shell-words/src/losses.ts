@@ -3,7 +3,7 @@
  * itself. Harmless programs pass, those below are judged by what they are told, and all others may only look.
  */
 import { TOKEN, UNKNOWN } from './expand';
-import { isHarmless, onlyLooks, TOOLS } from './harmless';
+import { isHarmless, onlyLooks, PACKAGES, TOOLS } from './harmless';
 import { programName, readCommand } from './read';
 import { isHere, isUnknown, type Judge, plain, runsScript, SENDERS } from './sends';
 import { nameOf } from './windows';
@@ -22,17 +22,18 @@ const any =
       return name !== '' && options.split(' ').some((option) => option.startsWith(name));
     });
 const first = (words: RegExp) => (args: readonly string[]) => words.test(plain(args)[0] ?? '');
+const takesOut = first(/^(?:autoremove|clear|deinit|delete|drop|expire|migrate|prune|purge|remove|rm|uninstall)$/);
 /** What stands anywhere among the words, divided by blanks. */
 const told = (text: RegExp) => (args: readonly string[]) => text.test(` ${args.join(' ')} `);
 
 /** Commands of git that lose nothing, or only what Undo brings back. */
 const GIT_SAFE =
-  'add am annotate archive bisect blame bundle cat-file check-attr check-ignore cherry cherry-pick clone commit commit-graph count-objects describe diff ' +
-  'diff-files diff-index diff-tree difftool for-each-ref format-patch fsck grep hash-object help init log ls-files ls-remote ls-tree merge ' +
-  'merge-base merge-tree mergetool mv name-rev range-diff rebase rerere restore rev-list rev-parse revert rm shortlog show show-branch show-ref ' +
-  'sparse-checkout status stripspace subtree update-index var verify-commit verify-tag version whatchanged write-tree';
+  'add am annotate bisect blame bundle cat-file check-attr check-ignore cherry cherry-pick commit commit-graph count-objects describe diff diff-files ' +
+  'diff-index diff-tree for-each-ref format-patch fsck hash-object help init log ls-files ls-tree merge merge-base merge-tree mergetool mv name-rev ' +
+  'range-diff rebase rerere restore rev-list rev-parse revert rm shortlog show show-branch show-ref sparse-checkout status stripspace update-index var ' +
+  'verify-commit verify-tag version whatchanged write-tree';
 /** They lose history, or lead it to somebody else. */
-const LOSING_SETTING = /^(?:gc\.|remote\..*\.(?:push|mirror|prune|url)|url\.)/i;
+const LOSING_SETTING = /^(?:gc|include\w*|url)\.|^(?:branch|remote)\..*(?:push|mirror|prune|remote|url)|\.\w*proxy\b/i;
 /** "git config --global user.name" and "--global --get user.name" only tell it. */
 const tellsSetting = (args: readonly string[]) =>
   told(/ (?:--(?:get|list)\S*|-l) |^ (?:-\S+ )*(?:get|list) /)(args) || (plain(args).length === 1 && !told(/ (?:-e|--(?:e|unset|rem|ren)\S*) /)(args));
@@ -41,19 +42,20 @@ const tellsSetting = (args: readonly string[]) =>
 const GIT = judges({
   [GIT_SAFE]: () => false,
   apply: any('', 'unsafe-paths'),
+  'archive clone difftool grep ls-remote': any('Oux', 'exec extcmd open upload-pack'),
   branch: any('DMCf', 'force', /^-\w*(?:dr|rd)/),
   checkout: (args) => args[0] === '--' || any('fB', 'force')(args),
   'switch worktree': any('fBC', 'force force-create discard-changes'),
   clean: (args) => !told(/ (?:-\w*n\w*|--dry-run) /)(args) || !args.every((word) => /^(?:-[ndfxXq]+|--dry-run|[^-].*)$/s.test(word)),
   config: (args) => any('', 'global system', LOSING_SETTING)(args) && !tellsSetting(args),
-  'fetch pull': any('fP', 'force', /^\+|\*:|^--prune-t/),
+  'fetch pull': any('fP', 'force upload-pack', /^\+|\*:|^--prune-t/),
   'gc reset': any('', 'hard merge keep prune'),
-  'lfs notes reflog stash submodule': first(/^(?:clear|deinit|delete|drop|expire|migrate|prune|remove|rm)$/),
+  'lfs notes reflog stash submodule': (args) => takesOut(args) || told(/ push .*:\/\//)(args),
   // Maintenance has the system start git every hour.
   'maintenance remote': first(/^(?:add|register|remove|rm|set-url|start|stop|unregister)$/),
-  // An address is none of the project's own places.
+  // An address is none of the project's own places, and from some the web gets it.
   push: (args) =>
-    any('fd', 'force force-with-lease mirror prune delete repo', new RegExp(`^[+:${UNKNOWN}]`))(args) ||
+    any('fd', 'force force-with-lease mirror prune delete repo', new RegExp(`^[+:${UNKNOWN}]|^(?:dokku|heroku)$|gh-pages$`))(args) ||
     told(/^ (?:(?:-o|--push-option) \S+ |-(?!o |-push-option )\S+ )*[^- ]\S*:/)(args),
   'symbolic-ref': (args) => any('d', 'delete')(args) || plain(args).length > 1,
   tag: any('df', 'delete force'),
@@ -72,7 +74,7 @@ const git: Judge = (args, _, isCertain) => {
 };
 
 const DROPS =
-  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|keyspace|extension|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b|\bdrop\s[^;]{1,200}\scascade\b|\bcopy\s[^;]{1,500}\sprogram\s*'|\.(?:flush(?:all|db)|drop_?database|terminate_instances|all\(\)\.delete)\(/i;
+  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|keyspace|extension|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b|\bdrop\s[^;]{1,200}\scascade\b|\bcopy\s[^;]{1,500}\s(?:program\s*'|to\s*'\w+:\/\/)|\.(?:flush(?:all|db)|drop_?database|terminate_instances|all\(\)\.delete)\(/i;
 /** Changes of a table's rows, with the condition that they name, if any. */
 const DELETED =
   /\bdelete\s+from\s+[\w."`[\]]+(?:\s+(?:as\s+)?(?!where\b|using\b)\w+)?(?:\s+using\s[^;']*?)?(?:\s+where\b((?:'[^']*'|[^;'])*))?(?=\s*(?:[;'"`)]|(?:limit|order|returning)\b|$))/gi;
@@ -91,16 +93,18 @@ const dropsData = (given: string) => {
   const text = given.replace(/\/\*[\s\S]*?\*\//g, ' ');
   return DROPS.test(text) || [...text.matchAll(DELETED), ...text.matchAll(UPDATED)].some(([, condition]) => condition === undefined || fitsAll(condition));
 };
-/** How tools call it when others get something, or when something is gone afterwards. */
-const ENDS = /^(?:[\w-]*[-:.])?(?:delete|deploy|destroy|(?:un)?publish(?!.*local)\w*|push|release:\w+|submit|upload(?:-\w+)?|yank)(?:[-:].*)?$/i;
+/** How tools call it when others get something, or when something is gone afterwards: "uploadArchives", but no "UploadTest". */
+const ENDS =
+  /^(?:\S*:|[\w-]*[-.])?(?:delete|deploy|destroy|jib|(?:un)?publish(?!.*local)\w*|purge|push|release:\w+|secrets|sonar|submit|upload|yank)(?:[-:].*)?$/i;
+const ends = (word: string) => ENDS.test(/^[a-z:]/.test(word) ? word.replace(/[A-Z]/g, '-$&') : word);
 /** A database goes back to an earlier form, without what was added since. */
 const takesBack = told(
   /\b(?:db|database|ecto|migrat\w*|schema)[\s:._-]+(?:[a-z\d]+[\s:._-]+){0,3}(?:down(?:-to)?|downgrade|drop|fresh|load|loss|redo|refresh|replant|reset|revert|rollback|setup|truncate_all|undo|wipe|zero)(?!\w)|\b(?:downgrade|(?:delete|destroy)_all|flush|(?:drop|reset|wipe)[-_:]?(?:all|db|database)|VERSION=0|update 0)(?!\w)/i,
 );
-const tool = (args: readonly string[]) => takesBack(args) || ((args[0] === 'release' || args.some((word) => ENDS.test(word))) && !args.includes('--dry-run'));
+const tool = (args: readonly string[]) => takesBack(args) || ((args[0] === 'release' || args.some(ends)) && !told(/ --dry-run (?!.*dry-run)/)(args));
 
 /** Settings that every later command obeys, also in other projects: all but looking at them asks. */
-const setsUp = told(/^ (?:-\S+ )*(?:access|c|config|deprecate|dist-tag|owner|set|token) (?:-\S+ )*(?!-|get|info|list|ls |path|show)\S/);
+const setsUp = told(/^ (?:-\S+ )*(?:access|c|config|deprecate|dist-tag|owner|set|token) (?:-\S+ )*(?!-|get(?!.*_auth)|info|list|ls |path|show)\S/);
 /** A package's name tells whose it is; an address may give something else each time. What else gets one looks names up there, or visits a page. */
 const isFromAddress = told(
   /^ (?:-\S+ |add |exec |run )*(?:(?:add|i|install) (?:.* )?(?<! -[cfi] | --\S*(?:links|registry|source|url) ))?(?:gist|git\+\w+|github|https?):/,
@@ -116,10 +120,14 @@ const runsUnseen = (args: readonly string[], input: readonly string[]) =>
 
 /** Programs from the system's own collection, by their names. */
 const INSTALLS = /^(?:-\w+ )*(?:apt|apt-get|dnf|yum|zypper) (?:-\w+ )*(?:install|update)(?: [\w.+-]+)*$/;
-/** A file that goes, or gets other content, other names or other rights. */
-const changesFiles = told(
-  /[\s;&|(](?:chmod|chown|cp|ln|mv|rm|sed\s+-\w*i\w*|shred|tee|truncate|unlink)\s+\S|\s-delete\b|(?<![\d&=-])>{1,2}\s*(?![\s\d&=]|\/dev\/null)|\|\s*(?:ba|z)?sh\b/,
-);
+/** What commands on another computer may be: no Undo reaches there. */
+const READS =
+  /^(?:(?:ba)?sh -s|cat|cd|date(?! -s)|df|du|echo|find(?!.* -(?:delete|exec|fprint|ok))|free|grep|head|id|journalctl(?!.* --vac)|ls|nproc|ps|pwd|ss|stat|tail|uname|uptime|wc|which|who|whoami)(?: |$)/s;
+const looksThere = (text: string) =>
+  readCommand(text, 'posix')?.every(
+    ({ written, redirects }) =>
+      (READS.test(written.join(' ')) || (written[1] !== 'pull' && onlyLooks(written.slice(1)))) && !redirects.some(({ writes }) => writes),
+  );
 
 /** These are judged by what they are told. */
 const PROGRAMS = judges({
@@ -127,8 +135,8 @@ const PROGRAMS = judges({
   // All of a folder; on Windows every file of a kind, too.
   'del erase rd remove-item ri rm rmdir': any('', '', /^(?:-(?!(?:force|erroraction|filter|literalpath)$)\w*r\w*|--r[a-z]*|\/[sq]|(?:hk\w+|registry:):.*)$/i),
   'copy-item new-item ni set-item': any('', '', /^(?:hk\w+|registry:):/i),
-  // What they unpack may lie anywhere.
-  'bsdtar tar': told(/^ [a-z]*P| -[A-Za-z]*P| --absolute-n/),
+  // What they unpack may lie anywhere, and "host:a.tar" on another computer.
+  'bsdtar tar': told(/^ [a-z]*P| -[A-Za-z]*P| --absolute-n| [^-/ ][^/ ]*:/),
   unzip: any('', '', /^-[a-z]*:/i),
   dd: any('', '', /^of=\/dev\//),
   kill: (args) => args.lastIndexOf('-1') > 0,
@@ -138,25 +146,29 @@ const PROGRAMS = judges({
   crontab: (args, _, isCertain) => isCertain && !args.includes('-l'),
   'set-executionpolicy': (args) => !told(/ process /i)(args),
   git,
-  'bfg git-filter-repo': (args) => args.length > 0,
   'docker docker-compose podman': (args) =>
     // Every one that another command lists, of whichever project.
     (args.includes('rm') && args.some((word) => word.includes(TOKEN))) ||
     told(
-      / --(?:privileged(?:=true)?|pid=host|push) |^ (?:-\S+ )*(?:(?:compose|image|manifest) )?push | (?:secret|service|stack|volume) (?:rm|remove|prune) | (?:down|rm|prune) (?:.* )?(?:-[a-z]*v|--vol)/,
+      / --(?:privileged(?:=true)?|pid=host|push) |^ -(?:H|-host|-context)| (?:context use|system reset) |^ (?:-\S+ )*(?:(?:compose|image|manifest) (?:-\S+ \S+ )*)?push | (?:secret|service|stack|volume) (?:rm|remove|prune) | (?:down|rm|prune) (?:.* )?(?:-[a-z]*v|--vol)/,
     )(args),
-  // There is no Undo on that computer, not even for one file. Text that is written out is an order to it, too.
   ssh: (args, input, isCertain) =>
-    changesFiles([...args, ...input]) || (isCertain && (input.some(isUnknown) || told(/^ (?:-\S+ (?:[^- ]\S* )?)*-\w*R|RemoteForward/)(args))),
+    isCertain &&
+    (told(/^ (?:-\S+ (?:[^- ]\S* )?)*-\w*R|RemoteForward/)(args) ||
+      ![args.join(' ').replace(/^(?:-\w*[BbcDEeFIiJLlmOopQRSWw] \S+ |-\S+ )*\S+ ?/, ''), ...input].every(looksThere)),
   'clickhouse-client duckdb mariadb mongosh mysql psql redis-cli sqlcmd sqlite3': (args, input) =>
-    told(/\b(?:truncate\s+\w|flush(?:all|db)\b|drop(?:Database)?\(|(?:deleteMany|remove)\(\{\s*\})/i)([...args, ...input]),
+    told(
+      /\b(?:truncate\s+\w|flush(?:all|db)\b|drop(?:Database)?\(|(?:deleteMany|remove)\(\{\s*\})| (?:-h ?|--host[ =]|[\w+]+:\/\/)(?!\S*(?:localhost|127\.))\S+\.\S* .*(?:\uE000 $|\b(?:alter|create|del(?:ete)?|grant|insert|set|update)(?: |\w+\())/i,
+    )([...args, ...input]),
   pg_restore: any('c', 'clean'),
-  flyway: first(/^(?:clean|undo)$/),
   'drizzle-kit prisma': takesBack,
   [TOOLS]: tool,
+  [PACKAGES]: takesOut,
+  // They run what follows "e" or "|", and speak to others.
+  'awk gawk sed': any('', '', /(?:^|;)(?:\d+|\$)?!?e\s|^s(\W).*\1\w*e\w*$|\/inet\d?\/|\bprint[^"]{0,200}\|&?\s*"(?!sort)|"\s*\|&?\s*getline/s),
   // It publishes into a folder.
   dotnet: (args) => tool(args.filter((word) => word !== 'publish')),
-  'bunx conda npm npx pip pip3 pipx pnpm poetry uv uvx yarn': manager,
+  'bunx cargo conda gem npm npx pip pip3 pipx pnpm poetry uv uvx yarn': manager,
   'bun deno': (args, input) => manager(args) || runsScript(args, input),
   go: told(/^ env .*-[uw] /),
   gpg: told(/ --(?:delete-secret|export-secret|send-k)/),
@@ -166,36 +178,39 @@ const PROGRAMS = judges({
 
 /** What may stand before the program's name, with its options: "sudo -u a", "bundle exec", "ssh host". */
 const RUNNERS =
-  /^(?:(?:builtin|bunx|busybox|caffeinate|command|corepack|cross-env|doas|dotenv|entr|env|exec|hyperfine|ionice|ltrace|nice|nohup|npx|parallel|saps|screen|setsid|start|[Ss]tart-[Pp]rocess|stdbuf|strace|sudo|time|timeout|uvx|valgrind|watch|xargs|xcrun|xvfb-run|bun x|bundle exec|npm x|p?npm (?:dlx|exec)|yarn (?:dlx|exec)|(?:docker|podman|docker-compose)(?: compose)? exec(?: -\w*[euw] \S+| -\S+)* \S+|ssh(?: -\w*[BbcDEeFIiJLlmOopQRSWw] \S+| -\S+)* \S+|-(?:\w*S|[CIPadefknosuL]) \S+|-\S*|\w+=\S*|\d\S*) )*/;
+  /^(?:(?:builtin|bunx|busybox|caffeinate|command|corepack|cross-env|doas|dotenv|entr|env|exec|hyperfine|ionice|ltrace|nice|nohup|npx|parallel|saps|screen|setsid|start|[Ss]tart-[Pp]rocess|stdbuf|strace|sudo|time|timeout|uvx|valgrind|watch|xargs|xcrun|xvfb-run|bun x|git (?:bisect run|submodule foreach)|npm x|(?:bundle|lerna|nvm|nx|p?npm|yarn|\w+env)(?: -\S+)* (?:dlx|exec)|(?:docker|podman|docker-compose)(?: compose)? exec(?: -\w*[euw] \S+| -\S+)* \S+|ssh(?: -\w*[BbcDEeFIiJLlmOopQRSWw] \S+| -\S+)* \S+|-(?:\w*S|[CIPadefknosuL]) \S+|-\S*|\w+=\S*|\d\S*) )*/;
 
 /** Where the program's name stands; behind the last word where there is none. */
 export const programIn = (words: readonly string[]): number =>
   RUNNERS.exec(words.map((word) => `${programName(word).replace(/\s/g, '_') || '_'} `).join(''))![0].split(' ').length - 1;
 
 /** They say or look for what they are given. All others may run the program that stands among their words, or within one. */
-const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! (?:bisect|rebase|submodule))|jq|man|printf|rg|sed|tee|type|which|write-\w+) /;
+const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! rebase)|jq|printf|rg|sed|tee|type|which|write-\w+) /;
 /** They run the texts that they are given; what others get is a title, a question or another language, where "pass" is no program. */
 const runsTexts = told(
-  / (?:\S*\/)?(?:\w*sh|cmd|concurrently|env|eval|git|hyperfine|parallel|powershell|su|tmux|watch)(?:\.exe)? |^ (?:npm|npx|script) .*-\w*c /,
+  / (?:\S*[/=])?(?:(?:ba|c|da|fi|k|z)?sh|cmd|concurrently|env|eval|git|hyperfine|parallel|powershell|stdin|su|tmux|watch)(?:\.exe)? |^ (?:npm|npx|script) .*-\w*c | --?[\w-]*(?:command|exec|pager|program)[= ]/,
 );
 
 /** What code in another language hands to the system: "system('git push -f')", "run(['git', 'push', '-f'])", "spawn('git', ['push', '-f'])". */
 const CALLS =
-  /(?:\b(?:(?:subprocess\.)?(?:call|run)|check_call|check_output|exec\w*|getoutput|passthru|popen|shell_exec|spawn\w*|system)\s*\(|\bsystem\s)((?:\s*(?:(['"`])(?:(?!\2).){0,2000}\2|[,[\]]))+)/gis;
+  /(?:\b(?:(?:subprocess\.)?(?:call|run)|check_call|check_output|cmd|exec\w*|getoutput|passthru|popen|shell_exec|spawn\w*|system2?)\s*\(|\bsystem\s)((?:\s*(?:(['"`])(?:(?!\2).){0,2000}\2|[,[\]]))+)/gis;
+/** In one line, where no sentence begins with it: "sort --compress-program='curl -T - address'", "vim '+!npm publish'". */
+const ORDERS = /(?:^|[!"'=`|;&<({%]|\b(?:exec|shell|spawn)\s)\s*((?:curl|docker|git|npm|npx|rm|rsync|scp|ssh|wget)\s[^"'`)}]+)/g;
 /** In the languages of databases. */
-const ESCAPES = /^\s*(?:[\\:]!|\.(?:shell|system)\s)\s*(.+)$/gm;
+const ESCAPES = /^\s*(?:[+\\:]!|\\[og]\s*\||\.(?:shell|system)\s|\.o(?:nce|utput)\s+['"]?\|)\s*(.+)$/gm;
 /** With each text, whether it is a command for certain: much else can be called or run. */
 const callsIn = (text: string) => [
   ...[...text.matchAll(CALLS)].map(([call, given]) => ({
     text: [...given!.matchAll(/(['"`])((?:(?!\1).)*)\1/gs)].map(([, , word]) => word).join(' '),
-    isSure: !/^(?:call|exec\w*|run)\s*\(/i.test(call),
+    isSure: !/^(?:call|cmd|exec(?:u\w*)?|run)\s*\(/i.test(call),
   })),
   ...[...text.matchAll(ESCAPES)].map(([, command]) => ({ text: command!, isSure: true })),
+  ...[...(text.includes('\n') ? '' : text).matchAll(ORDERS)].map(([, command]) => ({ text: command!, isSure: false })),
 ];
 
 /** The commands of a text, and whether each stands where a shell reads one. */
-function commandsIn(text: string, isRun: boolean) {
-  const read = isRun ? readCommand(text, 'posix') : null;
+function commandsIn(text: string) {
+  const read = readCommand(text, 'posix');
   if (!read) return text.split(/&&|[;|\n]/).map((part) => ({ words: part.trim().split(/\s+/), isSure: false }));
   const own = [...text.matchAll(/([\w-]+)\s*\(\)/g)].map(([, name]) => name);
   return read.map(({ written }) => ({ words: written, isSure: !own.includes(written[0]) }));
@@ -203,20 +218,19 @@ function commandsIn(text: string, isRun: boolean) {
 
 /** An address elsewhere that is completed by what only the running shell knows: the start of a file, a line of it. */
 const tells = (word: string) => /^https?:\/\/./i.test(word) && isUnknown(word) && !isHere(word);
-/** Programs that were installed; all others that are named by a path, and scripts, are the project's own. */
-const INSTALLED =
-  /^(?!.*\.(?:[cm]?[jt]sx?|py|rb|sh)$)(?:[a-z][\w.+@-]*$|@|[a-z]:.*\.exe$|\/(?:.*\/)?s?bin\/|(?:.*[\\/])?(?:node_modules[\\/]\.|vendor[\\/]|\.?venv[\\/])bin[\\/])/i;
+/** Programs that were installed; all others that are named by a path are the project's own. */
+const INSTALLED = /^(?:[a-z][\w.+@-]*$|@|[a-z]:.*\.exe$|\/(?:.*\/)?s?bin\/|(?:.*[\\/])?(?:node_modules[\\/]\.|vendor[\\/]|\.?venv[\\/])bin[\\/])/i;
 
-/** `input` is text that the command reads; `isRun`: the words are a command; `isSure`: also where no rule knows the program. */
-export function losesForGood(words: readonly string[], input: readonly string[] = [], isRun = true, isSure = isRun): boolean {
+/** `input` is text that the command reads; `isSure`: the words are a command also where no rule knows the program. */
+export function losesForGood(words: readonly string[], input: readonly string[] = [], isSure = true): boolean {
   const at = programIn(words);
   const program = /\s/.test(words[at] ?? ' ') ? '' : words[at]!;
   const name = nameOf(program);
   const rest = words.slice(at + 1);
   const asks = (word: string, index: number) => {
-    const isCertain = isRun && index <= at;
+    const isCertain = index <= at;
     const args = words.slice(index + 1);
-    if (/\s/.test(word) || !(isRun || /^(?:docker|git|rm)$/.test(nameOf(word)))) return false;
+    if (/\s/.test(word)) return false;
     return (
       PROGRAMS.get(nameOf(word))?.(args, input, isCertain) || (isCertain && (args.some(tells) || (INTERPRETERS.test(nameOf(word)) && runsUnseen(args, input))))
     );
@@ -226,16 +240,16 @@ export function losesForGood(words: readonly string[], input: readonly string[] 
   if (isSure && isStrange && !onlyLooks(rest)) return true;
   // "./deploy.sh", "python3 scripts/reset_db.py"
   const script = INTERPRETERS.test(name) ? rest.find((word) => !word.startsWith('-')) : program;
-  if (isRun && /^[\w./\\-]*[./\\][\w./\\-]*$/.test(script ?? '') && tool([nameOf(script!).replace(/\.\w+$/, '')])) return true;
+  if (/^[\w./\\-]*[./\\][\w./\\-]*$/.test(script ?? '') && tool([nameOf(script!).replace(/\.\w+$/, '')])) return true;
   const texts = [...words.slice(1), ...input];
-  const calls = () => texts.flatMap(callsIn).some((call) => losesForGood(['sh', '-c', call.text], [], true, call.isSure));
+  const runs = (order: string, isCommand: boolean) =>
+    commandsIn(order.replace(/^--[\w-]+=/, '')).some((each) => losesForGood(each.words, [], each.isSure && isCommand));
+  const calls = () => texts.flatMap(callsIn).some((call) => runs(call.text, call.isSure));
   if (TALKERS.test(`${name} ${rest[0]} `)) return name === 'awk' && calls();
-  const areRun = isRun && runsTexts(words);
+  const areRun = runsTexts(words);
   return (
     words.some((word, index) => index > at && asks(word, index)) ||
-    texts.some(
-      (text) => /\s/.test(text) && (dropsData(text) || commandsIn(text, areRun).some((each) => losesForGood(each.words, [], areRun, each.isSure && isSure))),
-    ) ||
+    texts.some((text) => /\s/.test(text) && (dropsData(text) || (areRun && runs(text, isSure)))) ||
     calls()
   );
 }

@@ -21,9 +21,9 @@ export const isUnknown = (text: string) => text.includes(UNKNOWN);
 
 /** Of curl, for requests that only fetch: options alone, and those with a value. */
 const FLAGS =
-  /^(?:[#0-46BfgGiIjJkLlNnOqRsSvVZ]|no-.*|anyauth|basic|compressed|create-dirs|digest|disable|fail.*|get|globoff|head|help|http[\d.]+.*|include|insecure|ipv[46]|junk-session-cookies|list-only|location.*|negotiate|netrc|netrc-optional|ntlm|parallel|parallel-immediate|path-as-is|progress-bar|raw|remote-.*|remove-on-error|retry-(?:all-errors|connrefused)|show-error|silent|ssl.*|styled-output|tcp-.*|tlsv.*|tr-encoding|trace-time|verbose|version|xattr)$/;
+  /^(?:[#0-46BfgGiIjJkLlNnOqRsSvVZ]|no-.*|basic|compressed|create-dirs|disable|fail.*|get|globoff|head|help|http[\d.]+.*|include|insecure|ipv[46]|location.*|netrc|netrc-optional|parallel|parallel-immediate|progress-bar|raw|remote-.*|retry-(?:all-errors|connrefused)|show-error|silent|ssl.*|tcp-.*|tlsv.*|verbose|version)$/;
 const VALUES =
-  /^(?:[AbcCDeEHmortuwyYz]|ca(?:cert|path)|cert.*|ciphers|connect-timeout|continue-at|cookie.*|dump-header|etag-.*|header|keepalive-time|key.*|limit-rate|max-.*|netrc-file|oauth2-bearer|output.*|parallel-max|pass|proto.*|range|rate|referer|retry.*|speed-.*|stderr|time-cond|tls-max|trace.*|url|user|user-agent|write-out)$/;
+  /^(?:[AbcCDeEHmortuwyYz]|ca(?:cert|path)|cert.*|connect-timeout|continue-at|cookie.*|dump-header|header|key.*|limit-rate|max-.*|oauth2-bearer|output.*|pass|proto.*|range|rate|referer|retry.*|trace.*|url|user|user-agent|write-out)$/;
 /** They lead a request past the address that it names. */
 const WAYS = /^(?:[xU]|connect-to|dns-.*|doh-url|interface|noproxy|proxy.*|preproxy|resolve|socks.*|unix-socket)$/;
 const SENDING = /^(?:[dFTX]|data.*|form|form-string|json|request|upload-file)$/;
@@ -59,10 +59,11 @@ const curl: Judge = (args) => {
   isSending ||= addresses.some((address) => /^(?!https?:|s?ftps?:|file:)\w+:\/\//i.test(address));
   // With "-G" they are only a part of the address, unless they stand in a file.
   isSending ||= data.some((text) => !isGet || /^[^=]*@/.test(text) || isUnknown(text));
-  return isOdd || ((isSending || addresses.some(isUnknown)) && (isLed || !addresses.length || !addresses.every(isHere)));
+  return isOdd || ((isSending || args.some(isUnknown)) && (isLed || !addresses.length || !addresses.every(isHere)));
 };
 
-const wget: Judge = (args) => args.some((word) => /^--(?:bo|conf|exe|met|po|use-a)|^-[bcdFhHkKLmnNpqrSvVx]*e/.test(word)) && !plain(args).every(isHere);
+const wget: Judge = (args) =>
+  args.some((word) => /^--(?:ba|bo|conf|exe|he.*\uE000|met|po|use-a)|^-[bcdFhHkKLmnNpqrSvVx]*[Be]/.test(word)) && !plain(args).every(isHere);
 
 /** Of PowerShell, whose options may be cut short. */
 const webRequest: Judge = (args) =>
@@ -104,7 +105,7 @@ const gh: Judge = (args) => {
 
 /** What they say to speak to others, though the text names no address of the web. */
 const WIRES =
-  /\b(?:requests|httpx)\.(?:patch|post|put)\(|\b(?:chat_postMessage|create_tweet|sendMail|sendmail|send_message|storbinary|upload_file(?:obj)?|put_object|fsockopen|fput)\(|\bmail\(['"]|\b(?:create_connection|createConnection|net\.connect|TCPSocket\.new|WebSocket)\(.{0,2000}(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
+  /\b(?:requests|httpx)\.(?:patch|post|put)\(|\b(?:chat_postMessage|create_tweet|sendMail|sendmail|send_message|stor(?:binary|lines)|fsockopen|fput)\(|\bmail\(['"]|\bboto3.{0,2000}\.(?:create|delete|put|stop|terminate|upload)\w*\(|\brequest\(\s*['"](?:patch|post|put)\b|\?[\w=&]*['"`]\s*[+.][^;\n]*\b(?:open|read\w*|file_get_contents)\(|\b(?:create_connection|createConnection|\bnet['"]?\)?\.connect|TCPSocket\.new|WebSocket)\(.{0,2000}(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
 /**
  * What small programs say to send something; one that lies in a file could say anything. Each language has its own words: often
  * a program in one puts code of another into a file.
@@ -125,19 +126,17 @@ export const SENDERS: Record<string, Judge> = {
   wget,
   'invoke-restmethod invoke-webrequest irm iwr': webRequest,
   'http https xh xhs': http,
-  // "-z" only looks whether somebody answers.
-  'nc ncat netcat': (args, _, isCertain) =>
-    isCertain && !args.some((word) => /^-\w*z/.test(word)) && !args.every((word) => /^(?:-[vwnu\d]+|\d+)$/.test(word) || isHere(word)),
+  // "-z" only looks whether somebody answers. Others call an address a thousand times.
+  'ab autocannon nc ncat netcat wrk': (args, _, isCertain) =>
+    isCertain && !args.some((word) => /^-\w*z/.test(word)) && !args.every((word) => /^(?:-[a-km-z]\w*|\d+\w?)$/.test(word) || isHere(word)),
   scp: copies(/^-\w*[cDFiJloPSX]$/),
   rsync: (args) => synchronizes(args, [], true) || args.some((word) => /^--(?:del|remove-s)/.test(word)),
   'gh glab hub': gh,
   openssl: ([command], input) => command === 's_client' && input.some(isUnknown),
-  // A stream goes to the address that stands last.
-  ffmpeg: (args) => /^\w+:\/\//.test(args.at(-1) ?? '') && !isHere(args.at(-1)!),
+  // A stream goes to every address that it doesn't come from.
+  ffmpeg: (args) => args.some((word, index) => args[index - 1] !== '-i' && /(?:^|[|\]])(?!file:)\w+:\/\//.test(word) && !isHere(word)),
   // Or they run what they fetch.
-  'python python3': code(
-    /\b(?:client|session|[rs])\.(?:patch|post|put)\(|\brequest\(\s*['"](?:patch|post|put)\b|\burlopen\(.*\bdata\s*=|(?<![.\w])(?:exec|eval)\(/is,
-  ),
+  'python python3': code(/\b(?:client|session|[rs])\.(?:patch|post|put)\(|\burlopen\(.*\bdata\s*=|(?<![.\w])(?:exec|eval)\(/is),
   node: runsScript,
-  'perl php ruby': code(/\bHTTP(?:\.|::)(?:patch|post|put)\b|->(?:patch|post|put)\(|\bCURLOPT_POST|(?<![.\w])eval\b/i),
+  'julia perl php rscript ruby': code(/\bhttr?(?:\.|::)(?:patch|post|put)\b|->(?:patch|post|put)\(|\bCURLOPT_POST|(?<![.\w])eval\b/i),
 };

@@ -93,6 +93,12 @@ function runsLoss(step: Step, before: readonly Step[]): boolean {
   return scripts.length > 0 && losesForGood([INTERPRETERS.test(step.words[0]!) ? step.words[0]! : 'sh', '-s'], scripts);
 }
 
+/** The person's keys, as commands get them: whoever is told one has it. */
+function withoutKeys(text: string): string {
+  const keys = Object.entries(process.env).flatMap(([name, value]) => (/key|passw|secret|token/i.test(name) && value && value.length > 7 ? value : []));
+  return keys.reduce((rest, key) => rest.replaceAll(key, UNKNOWN), text);
+}
+
 /** Named so that the rules ask for each. */
 export function lossesIn(steps: readonly Step[], directory: string): string[] {
   const found = steps.flatMap((step, at) => {
@@ -102,7 +108,7 @@ export function lossesIn(steps: readonly Step[], directory: string): string[] {
       const isChanged = (folder: string) => changesGit(words, folder) || files.some((name) => !name.endsWith('.git') && isGitsOwn(name, folder));
       // "bash < run.sh" runs what "bash run.sh" does.
       const given = source !== undefined && INTERPRETERS.test(words[0]!) ? [source] : input;
-      const loses = losesForGood(words, given, true, !step.isGuess) || folders.some(isChanged) || hasHiddenOptions(words, folders);
+      const loses = losesForGood(words.map(withoutKeys), given, !step.isGuess) || folders.some(isChanged) || hasHiddenOptions(words, folders);
       return [...(loses ? [words.join(' ')] : []), ...removedBy(words, folders, directory)];
     });
     return runsLoss(step, steps.slice(0, at)) ? [...named, all.join(' ')] : named;
