@@ -464,7 +464,12 @@ export async function outsideFolders(
       if (!followsLinks) continue;
       for await (const link of linksBelow(folder)) {
         if (!link) isOpen = true;
-        else if (!(leavesOut && isClosed(link)) && !(await isKnownProgram(link))) await judge(link, base, use);
+        else if ((leavesOut && isClosed(link)) || (await isKnownProgram(link))) continue;
+        else if (isWithin(folder, root) || !isWithin(await real(link), folder)) await judge(link, base, use);
+        else continue;
+        // Elsewhere one is enough: naming all of them could take minutes.
+        isOpen ||= !isWithin(folder, root);
+        if (isOpen) break;
       }
     }
   };
