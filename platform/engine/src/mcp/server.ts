@@ -2,16 +2,19 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { WRITTEN_FILES } from '@agent-vantle/contract/agent-tools';
+import { SEEN_VERSION, WRITTEN_FILES } from '@agent-vantle/contract/agent-tools';
 import { boundedFetch, MessageTooLong } from '@agent-vantle/contract/bounded-fetch';
 import { reasonIn } from '@agent-vantle/contract/last-words';
 import type { WireMcpServer, WireMcpStatus } from '@agent-vantle/contract/wire';
+import { versionOf } from '@agent-vantle/system/files';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { Tool as ServerTool } from '@modelcontextprotocol/sdk/types.js';
 import { type Tool, type ToolContext, ToolError } from '../tool';
 import type { OutputFolder } from '../tools/output';
 import { endProcesses, MARK } from '../tools/processes';
+import { type Seen, TELLING } from '../tools/seen';
+import { contentOf } from '../tools/text-file';
 import { orInterrupted } from '../turn/interruption';
 import { programTransport } from './program-transport';
 import { serverEnvironment } from './server-environment';
@@ -37,6 +40,7 @@ interface Options {
   directory: string;
   env: NodeJS.ProcessEnv;
   output: OutputFolder;
+  seen: Seen;
   startLimit: number;
   log(message: string): void;
   onChange(): void;
@@ -152,7 +156,7 @@ const isDestructive = ({ annotations: { destructiveHint, readOnlyHint } = {} }: 
 const notMessages = (rubbish: string) => `It prints something else than tool server messages (${rubbish}).`;
 
 export function connectServer(options: Options): Server {
-  const { name, config, output, startLimit, log, onChange, lists } = options;
+  const { name, config, directory, output, seen, startLimit, log, onChange, lists } = options;
   /** One of the application's. Nobody else's word counts for whose the person's files are. */
   const isOwn = name.startsWith('agent-vantle-');
   let status: WireMcpStatus['status'] = { status: 'disabled' };
@@ -328,6 +332,19 @@ export function connectServer(options: Options): Server {
       }),
   };
 
+  /** The server knows by itself only what the chat saw through it. */
+  async function versionSeen(chat: string, given: unknown): Promise<string | undefined> {
+    if (typeof given !== 'string') return undefined;
+    const path = resolve(directory, given);
+    try {
+      const version = versionOf(path);
+      const data = (await stat(path)).size > TELLING ? null : await contentOf(path);
+      return data && seen.isCurrent(chat, path, data, 0) ? version : undefined;
+    } catch {
+      return undefined; // there is none, or it can't be read
+    }
+  }
+
   async function call(tool: string, input: Record<string, unknown>, context: Pick<ToolContext, 'signal' | 'sessionID'>, again = true) {
     const { signal, sessionID } = context;
     if (resting) server.start();
@@ -335,7 +352,8 @@ export function connectServer(options: Options): Server {
     if (!connection) throw new ToolError(`The tool server ${name} is not running${status.error ? `: ${status.error}` : '.'}`, 'server_gone');
     try {
       // The application's own servers keep some things by chat; to others it is none of their business.
-      const params = { name: tool, arguments: input, ...(isOwn && { _meta: { 'agent-vantle/chat': sessionID } }) };
+      const _meta = isOwn && { 'agent-vantle/chat': sessionID, [SEEN_VERSION]: await versionSeen(sessionID, input.path) };
+      const params = { name: tool, arguments: input, ...(_meta && { _meta }) };
       return await connection.client.request({ method: 'tools/call', params }, connection.library.CallToolResultSchema, {
         signal,
         timeout: CALL_LIMIT,
