@@ -90,9 +90,9 @@ const ASKS_FOR_EVIDENCE = ['document_create', 'spreadsheet_create'];
 /** They make whole files from what the agent remembers, and may replace only what its chat has seen. */
 export const FROM_MEMORY = [...ASKS_FOR_EVIDENCE, 'presentation_create'];
 
-function checkSeen(given: unknown, seen: Versions, seenElsewhere: unknown): void {
+function checkSeen(given: unknown, seen: Versions): void {
   const path = resolveWrite(given);
-  if (!existsSync(path) || [seen.get(path), seenElsewhere].includes(knownVersion(path))) return;
+  if (!existsSync(path) || seen.get(path) === knownVersion(path)) return;
   throw new DocError(
     `${basename(path)} is there already, and you have not seen it as it is now, so nothing was saved. Look at it with document_read and keep what is new in it, or take another name.`,
   );
@@ -100,11 +100,8 @@ function checkSeen(given: unknown, seen: Versions, seenElsewhere: unknown): void
 
 let writing: Promise<unknown> = Promise.resolve();
 
-/**
- * Calls that write wait for each other, so that two edits of one file both last. `seenElsewhere`: the version of the file at "path"
- * that the chat knows from other tools; `seen`: what it knows from these, where somebody keeps that.
- */
-export async function call(name: unknown, given: unknown, chat?: string, seenElsewhere?: unknown, seen?: Versions): Promise<Reply> {
+/** Calls that write wait for each other, so that two edits of one file both last. `seen`: what the chat knows, where somebody keeps that. */
+export async function call(name: unknown, given: unknown, chat?: string, seen?: Versions): Promise<Reply> {
   const key = String(name);
   const tool = Object.hasOwn(TOOLS, key) ? TOOLS[key as keyof typeof TOOLS] : undefined;
   if (!tool) throw new DocError(`Unknown tool ${key.slice(0, 60)}.`);
@@ -112,7 +109,7 @@ export async function call(name: unknown, given: unknown, chat?: string, seenEls
   const args = ASKS_FOR_EVIDENCE.includes(key) ? withEvidence(plain, chat) : plain;
   if (READ_ONLY.includes(key)) return tool(args);
   const result = writing.then(() => {
-    if (seen && FROM_MEMORY.includes(key)) checkSeen(args.path, seen, seenElsewhere);
+    if (seen && FROM_MEMORY.includes(key)) checkSeen(args.path, seen);
     return tool(args);
   });
   writing = result.catch(() => undefined);

@@ -28,7 +28,9 @@ require('readline').createInterface({ input: process.stdin }).on('line', (line) 
   if (method === 'initialize') answer({ protocolVersion: params.protocolVersion, capabilities: { tools: { listChanged: true } }, serverInfo: { name: 't', version: '1' } });
   if (method === 'tools/list') answer({ tools: tools.map((name) => ({ name, description: name, inputSchema: { type: 'object' } })) });
   if (method !== 'tools/call') return;
-  if (params.name === 'where') text(JSON.stringify({ cwd: process.cwd(), env: process.env, pid: process.pid, told: params._meta }));
+  const { path, version } = params.arguments;
+  const meta = version && { _meta: { 'agent-vantle/seen': { [path]: version } } };
+  if (params.name === 'where') text(JSON.stringify({ cwd: process.cwd(), env: process.env, pid: process.pid, told: params._meta }), meta);
   if (params.name === 'fail') text('no such page', { isError: true });
   if (params.name === 'write') text('half done', { isError: true, _meta: { 'agent-vantle/written': ['/a.txt'] } });
   if (params.name === 'die') process.exit(1);
@@ -96,16 +98,21 @@ describe('local tool servers', () => {
     expect(trial.asked[0]).toEqual({ action: 'mine_where', resources: ['*'], save: ['*'], metadata: { input: {}, tool: 'where' } });
   });
 
-  it("hear which version of a file the chat has read, where they are the application's", async () => {
+  it("hear which files the chat has seen, and say which it saw through them, where they are the application's", async () => {
     start({ mine: local(), 'agent-vantle-web': local() });
-    const path = join(trial.directory, 'list.csv');
-    const told = async (name: string) => JSON.parse(textOf(await call(`${name}_where`, { path: 'list.csv' }))).told?.['agent-vantle/seen'];
-    writeFileSync(path, 'milk');
-    expect(await told('agent-vantle-web')).toBeUndefined();
-    seen.note(trial.context.sessionID, path, readFileSync(path));
-    expect([await told('agent-vantle-web'), await told('mine')]).toEqual([versionOf(path), undefined]);
-    writeFileSync(path, 'milk, eggs');
-    expect(await told('agent-vantle-web')).toBeUndefined();
+    const [list, plan] = [trial.put('list.csv', 'milk'), trial.put('plan.docx', 'PK')];
+    const told = async (name: string, path: string) => JSON.parse(textOf(await call(`${name}_where`, { path }))).told?.['agent-vantle/seen'];
+    expect(await told('agent-vantle-web', 'list.csv')).toEqual({});
+    seen.note(trial.context.sessionID, list, readFileSync(list));
+    expect([await told('agent-vantle-web', 'list.csv'), await told('mine', 'list.csv')]).toEqual([{ [list]: versionOf(list) }, undefined]);
+    trial.put('list.csv', 'milk, eggs');
+    expect(await told('agent-vantle-web', 'list.csv')).toEqual({});
+
+    await call('mine_where', { path: plan, version: versionOf(plan) });
+    await call('agent-vantle-web_where', { path: plan, version: 'an older one' });
+    expect(await told('agent-vantle-web', 'plan.docx')).toEqual({});
+    await call('agent-vantle-web_where', { path: plan, version: versionOf(plan) });
+    expect(await told('agent-vantle-web', 'plan.docx')).toEqual({ [plan]: versionOf(plan) });
   });
 
   it("are believed to have written files only where they are the application's", async () => {

@@ -1,8 +1,8 @@
 /** One tool server: its connection or program, its tools and their calls, and what becomes of it when it fails. */
 import { createHash, randomBytes } from 'node:crypto';
-import { stat } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { SEEN_VERSION, WRITTEN_FILES } from '@agent-vantle/contract/agent-tools';
+import { SEEN_FILES, WRITTEN_FILES } from '@agent-vantle/contract/agent-tools';
 import { boundedFetch, MessageTooLong } from '@agent-vantle/contract/bounded-fetch';
 import { reasonIn } from '@agent-vantle/contract/last-words';
 import type { WireMcpServer, WireMcpStatus } from '@agent-vantle/contract/wire';
@@ -13,8 +13,8 @@ import type { Tool as ServerTool } from '@modelcontextprotocol/sdk/types.js';
 import { type Tool, type ToolContext, ToolError } from '../tool';
 import type { OutputFolder } from '../tools/output';
 import { endProcesses, MARK } from '../tools/processes';
-import { type Seen, TELLING } from '../tools/seen';
-import { contentOf } from '../tools/text-file';
+import { head } from '../tools/read';
+import type { Seen } from '../tools/seen';
 import { orInterrupted } from '../turn/interruption';
 import { programTransport } from './program-transport';
 import { serverEnvironment } from './server-environment';
@@ -323,6 +323,7 @@ export function connectServer(options: Options): Server {
               });
               const written = isOwn && answer._meta?.[WRITTEN_FILES];
               if (Array.isArray(written)) await context.wrote(written.filter((path) => typeof path === 'string'));
+              if (isOwn) await noteSeen(context.sessionID, Object(answer._meta?.[SEEN_FILES]));
               return await toolResult(answer, fullName, output.of(context.chat));
             } finally {
               calls--;
@@ -332,16 +333,24 @@ export function connectServer(options: Options): Server {
       }),
   };
 
-  /** The server knows by itself only what the chat saw through it. */
-  async function versionSeen(chat: string, given: unknown): Promise<string | undefined> {
-    if (typeof given !== 'string') return undefined;
-    const path = resolve(directory, given);
+  const startOf = async (path: string) => ((await stat(path)).isFile() ? await head(path) : null);
+
+  /** What the chat knows of the file that a call names; the server knows only what was seen through it, and forgets that when it ends. */
+  async function seenFiles(chat: string, given: unknown): Promise<Record<string, string>> {
     try {
+      const path = await realpath(resolve(directory, String(given)));
       const version = versionOf(path);
-      const data = (await stat(path)).size > TELLING ? null : await contentOf(path);
-      return data && seen.isCurrent(chat, path, data, 0) ? version : undefined;
+      const start = await startOf(path);
+      return start && seen.isCurrent(chat, path, start, 0) ? { [path]: version } : {};
     } catch {
-      return undefined; // there is none, or it can't be read
+      return {}; // there is none, or it can't be read
+    }
+  }
+
+  async function noteSeen(chat: string, files: Record<string, unknown>): Promise<void> {
+    for (const [path, version] of Object.entries(files)) {
+      const start = await startOf(path).catch(() => null);
+      if (start && versionOf(path) === version) seen.note(chat, path, start);
     }
   }
 
@@ -352,7 +361,7 @@ export function connectServer(options: Options): Server {
     if (!connection) throw new ToolError(`The tool server ${name} is not running${status.error ? `: ${status.error}` : '.'}`, 'server_gone');
     try {
       // The application's own servers keep some things by chat; to others it is none of their business.
-      const _meta = isOwn && { 'agent-vantle/chat': sessionID, [SEEN_VERSION]: await versionSeen(sessionID, input.path) };
+      const _meta = isOwn && { 'agent-vantle/chat': sessionID, [SEEN_FILES]: await seenFiles(sessionID, input.path) };
       const params = { name: tool, arguments: input, ...(_meta && { _meta }) };
       return await connection.client.request({ method: 'tools/call', params }, connection.library.CallToolResultSchema, {
         signal,
