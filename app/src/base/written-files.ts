@@ -1,6 +1,6 @@
 /** Notes what a tool call does to the person's files: an undo tells it from what others did meanwhile, and no call writes over what others saved meanwhile. */
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { WRITTEN_FILES } from '@agent-vantle/contract/agent-tools';
+import { SEEN_FILES, WRITTEN_FILES } from '@agent-vantle/contract/agent-tools';
 import { versionOf } from '@agent-vantle/system/files';
 
 /** Versions of files by their paths. */
@@ -38,7 +38,8 @@ export function watchWriting<T>(work: () => Promise<T>): Call & { done: Promise<
 }
 
 /** What the engine reads in the result of a call. */
-export const writtenNote = (paths: Iterable<string> = []) => {
+export const writtenNote = (paths: Iterable<string> = [], seen: Versions = new Map()) => {
   const written = [...paths];
-  return written.length ? { _meta: { [WRITTEN_FILES]: written } } : {};
+  const _meta = { ...(written.length && { [WRITTEN_FILES]: written }), ...(seen.size && { [SEEN_FILES]: Object.fromEntries(seen) }) };
+  return written.length || seen.size ? { _meta } : {};
 };

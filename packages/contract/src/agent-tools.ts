@@ -80,6 +80,8 @@ export const toolsOf = <S extends ToolServer>(server: S) => Object.keys(SERVER_T
 
 /** Under this name the result of a call says which of the person's files it has written or deleted. */
 export const WRITTEN_FILES = 'agent-vantle/written';
+/** Under this name a call and its result tell each other what the chat has seen: versions of files by their whole paths. */
+export const SEEN_FILES = 'agent-vantle/seen';
 
 /**
  * What special work needs: the agent is told of these groups in a line each, and gets the tools themselves once a skill, a note

@@ -12,6 +12,7 @@ import { createStore, type Store } from './store/store';
 import { createTerminals } from './terminals';
 import type { McpHub, NativeTools, Snapshots, Terminals } from './tool';
 import { createNativeTools } from './tools';
+import { createSeen } from './tools/seen';
 import { type Authority, createAuthority } from './turn/authority';
 import { createSummariser } from './turn/summary';
 
@@ -50,12 +51,9 @@ export function createEngine({ env, log, retryDelay = 1000 }: EngineOptions): En
   const model = createModelClient(configuration.provider);
   const childEnv = commandEnvironment(env);
   const { shell } = configuration.raw;
-  const native = createNativeTools({
-    childEnv,
-    shell,
-    skillPaths: configuration.raw.skills?.paths ?? [],
-  });
-  const servers = createMcpHub({ env, servers: configuration.servers, log, toolLists: join(dirname(env.VANTLE_DB), 'tool-lists.json') });
+  const seen = createSeen();
+  const native = createNativeTools({ childEnv, shell, skillPaths: configuration.raw.skills?.paths ?? [] }, seen);
+  const servers = createMcpHub({ env, servers: configuration.servers, seen, log, toolLists: join(dirname(env.VANTLE_DB), 'tool-lists.json') });
   const snapshots = createSnapshots({ dataRoot: dirname(env.VANTLE_DB), log });
   const hasChat = (id: string) => store.session(id) !== undefined;
   setInterval(() => void snapshots.removeOld(hasChat).catch((error: Error) => log(`folder records: ${error.message}`)), TIDY_EVERY).unref();

@@ -1,7 +1,8 @@
 /** The Model Context Protocol over standard input and output: one JSON-RPC message a line. */
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
-import { writtenNote } from '../../base/written-files';
+import { SEEN_FILES } from '@agent-vantle/contract/agent-tools';
+import { type Versions, writtenNote } from '../../base/written-files';
 import type { Answer } from './call';
 import { TOOLS } from './tools';
 
@@ -13,7 +14,7 @@ interface Request {
   method?: unknown;
   params?: { protocolVersion?: unknown; name?: unknown; arguments?: unknown; _meta?: Record<string, unknown> };
 }
-type CallTool = (name: unknown, given: unknown, chat?: string) => Promise<Answer>;
+type CallTool = (name: unknown, given: unknown, chat?: string, seen?: Versions) => Promise<Answer>;
 
 /** The result of a request, or nothing for a method that isn't offered. */
 export async function handle({ method, params }: Request, callTool: CallTool): Promise<object | undefined> {
@@ -28,10 +29,12 @@ export async function handle({ method, params }: Request, callTool: CallTool): P
       return { tools: TOOLS.map(({ readOnly, ...tool }) => ({ ...tool, annotations: { readOnlyHint: readOnly } })) };
     case 'tools/call': {
       // Which chat asks; the engine says so to the application's own servers.
-      const chat = params?._meta?.['agent-vantle/chat'];
-      const { text, pictures = [], isError, written } = await callTool(params?.name, params?.arguments, typeof chat === 'string' ? chat : undefined);
+      const { 'agent-vantle/chat': from, [SEEN_FILES]: seen } = params?._meta ?? {};
+      const chat = typeof from === 'string' ? from : undefined;
+      const versions = seen ? new Map<string, string>(Object.entries(seen)) : undefined;
+      const { text, pictures = [], isError, written, known } = await callTool(params?.name, params?.arguments, chat, versions);
       const shown = pictures.map((data) => ({ type: 'image', data, mimeType: 'image/jpeg' }));
-      return { content: [{ type: 'text', text }, ...shown], ...(isError && { isError }), ...writtenNote(written) };
+      return { content: [{ type: 'text', text }, ...shown], ...(isError && { isError }), ...writtenNote(written, known) };
     }
     default:
       return undefined;

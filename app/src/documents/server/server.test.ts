@@ -5,6 +5,8 @@ import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
+import { SEEN_FILES } from '@agent-vantle/contract/agent-tools';
+import { versionOf } from '@agent-vantle/system/files';
 import { hasLinks } from '@agent-vantle/system/testing';
 import excel from 'exceljs';
 import JSZip from 'jszip';
@@ -14,7 +16,7 @@ import { evidenceFile } from '../../base/evidence/store';
 import { readDocument } from '../read';
 import { testProject } from '../testing/project';
 import { answer } from './call';
-import { serve } from './protocol';
+import { handle, serve } from './protocol';
 import { createToolThread } from './threads';
 import { READ_ONLY, TOOLS, WRITES } from './tools';
 
@@ -203,6 +205,12 @@ test('a chat makes a file anew only over what it has seen', async () => {
   await stop();
   ({ callTool, stop } = createToolThread(program));
   expect(await use('document_create')).toEqual(unseen);
+  const call = {
+    name: 'document_create',
+    arguments: { path: 'again.docx', markdown },
+    _meta: { [SEEN_FILES]: { [at('again.docx')]: versionOf(at('again.docx')) } },
+  };
+  expect(await handle({ id: 1, method: 'tools/call', params: call }, callTool)).toMatchObject({ content: [{ text: saved }] });
   rmSync(at('again.docx'));
   expect(await use('document_create')).toEqual(saved);
   await stop();

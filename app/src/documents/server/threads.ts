@@ -93,15 +93,17 @@ export function createToolThread(program: URL, limits = LIMITS_MS) {
   /** What each chat has seen of its documents. */
   const chats = new Map<string | undefined, Versions>();
   return {
-    async callTool(name: unknown, given: unknown, chat?: string): Promise<Answer> {
+    async callTool(name: unknown, given: unknown, chat?: string, seenElsewhere: Versions = new Map()): Promise<Answer> {
       const seen: Versions = chats.get(chat) ?? new Map();
       chats.set(chat, seen);
+      for (const [path, version] of seenElsewhere) seen.set(path, version);
       for (const [path, version] of seen) if (!isUnchanged(path, version)) seen.delete(path);
       const { known, ...said } = await (READ_ONLY.includes(String(name)) ? reading : writing).call({ name, given, chat, seen });
       const isShown = [...READ_ONLY, ...FROM_MEMORY].includes(String(name));
       // An edit shows the chat nothing of what others wrote beside it.
-      if (!said.isError) for (const [path, version] of known ?? []) if (isShown || seen.has(path)) seen.set(path, version);
-      return said;
+      const shown = said.isError ? [] : [...(known ?? [])].filter(([path]) => isShown || seen.has(path));
+      for (const [path, version] of shown) seen.set(path, version);
+      return { ...said, ...(shown.length && { known: new Map(shown) }) };
     },
     stop: async () => {
       await Promise.all([reading.stop(), writing.stop()]);

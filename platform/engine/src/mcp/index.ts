@@ -1,6 +1,7 @@
 import type { WireMcpServer } from '@agent-vantle/contract/wire';
 import type { McpHub } from '../tool';
 import { createOutputFolder } from '../tools/output';
+import type { Seen } from '../tools/seen';
 import { connectServer, type Server } from './server';
 import { createToolLists } from './tool-lists';
 
@@ -9,6 +10,7 @@ export interface McpHubOptions {
   env: NodeJS.ProcessEnv;
   /** Configured servers, "{env:NAME}" references already resolved. */
   servers: Record<string, WireMcpServer>;
+  seen: Seen;
   log(message: string): void;
   /** Milliseconds a server may take to answer its first request. */
   startLimit?: number;
@@ -21,7 +23,7 @@ export interface McpHubOptions {
 }
 
 /** One set of connections for each folder, made when the folder is first used. */
-export function createMcpHub({ env, servers, log, startLimit = 60_000, patience = 5_000, restAfter = 30 * 60_000, toolLists }: McpHubOptions): McpHub {
+export function createMcpHub({ env, servers, seen, log, startLimit = 60_000, patience = 5_000, restAfter = 30 * 60_000, toolLists }: McpHubOptions): McpHub {
   const folders = new Map<string, Map<string, Server>>();
   const listeners = new Set<(directory: string, server: string) => void>();
   const output = createOutputFolder();
@@ -48,6 +50,7 @@ export function createMcpHub({ env, servers, log, startLimit = 60_000, patience 
       directory,
       env,
       output,
+      seen,
       startLimit,
       log,
       lists,

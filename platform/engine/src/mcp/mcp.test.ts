@@ -3,11 +3,13 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { WireMcpServer } from '@agent-vantle/contract/wire';
+import { versionOf } from '@agent-vantle/system/files';
 import { onPosix } from '@agent-vantle/system/testing';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { McpHub } from '../tool';
+import { createSeen } from '../tools/seen';
 import { createTrial, textOf } from '../tools/trial';
 import { createMcpHub } from './index';
 
@@ -26,7 +28,9 @@ require('readline').createInterface({ input: process.stdin }).on('line', (line) 
   if (method === 'initialize') answer({ protocolVersion: params.protocolVersion, capabilities: { tools: { listChanged: true } }, serverInfo: { name: 't', version: '1' } });
   if (method === 'tools/list') answer({ tools: tools.map((name) => ({ name, description: name, inputSchema: { type: 'object' } })) });
   if (method !== 'tools/call') return;
-  if (params.name === 'where') text(JSON.stringify({ cwd: process.cwd(), env: process.env, pid: process.pid }));
+  const { path, version } = params.arguments;
+  const meta = version && { _meta: { 'agent-vantle/seen': { [path]: version } } };
+  if (params.name === 'where') text(JSON.stringify({ cwd: process.cwd(), env: process.env, pid: process.pid, told: params._meta }), meta);
   if (params.name === 'fail') text('no such page', { isError: true });
   if (params.name === 'write') text('half done', { isError: true, _meta: { 'agent-vantle/written': ['/a.txt'] } });
   if (params.name === 'die') process.exit(1);
@@ -41,11 +45,12 @@ let trial: ReturnType<typeof createTrial>;
 let hub: McpHub;
 let logs: string[];
 let program: string;
+let seen: ReturnType<typeof createSeen>;
 const env = { ...process.env, VANTLE_PASSWORD: 'password', VANTLE_RELAY_TOKEN: 'relay', AV_MCP_OTHER_KEY: 'other', PLAIN: 'yes' };
 const local = (...args: string[]): WireMcpServer => ({ type: 'local', command: [process.execPath, program, ...args], environment: { KEY: 'secret-of-mine' } });
 const shell = (script: string): WireMcpServer => ({ type: 'local', command: ['sh', '-c', script] });
 const start = (servers: Record<string, WireMcpServer>, limits = {}) => {
-  hub = createMcpHub({ env, servers, log: (message) => logs.push(message), patience: 15_000, ...limits });
+  hub = createMcpHub({ env, servers, seen, log: (message) => logs.push(message), patience: 15_000, ...limits });
 };
 const call = async (name: string, input = {}) => {
   const tool = (await hub.tools(trial.directory)).find((each) => each.name === name);
@@ -74,6 +79,7 @@ beforeEach(() => {
   program = join(trial.base, 'server.cjs');
   writeFileSync(program, PROGRAM.replace(/^/, '(() => {').concat('})()'));
   logs = [];
+  seen = createSeen();
 });
 afterEach(async () => {
   await hub.close();
@@ -90,6 +96,23 @@ describe('local tool servers', () => {
     const own = (variables: object) => Object.keys(variables).filter((name) => /^(VANTLE|AV_MCP)_/.test(name));
     expect([...own(mine.env), ...own(builtIn.env)]).toEqual([]);
     expect(trial.asked[0]).toEqual({ action: 'mine_where', resources: ['*'], save: ['*'], metadata: { input: {}, tool: 'where' } });
+  });
+
+  it("hear which files the chat has seen, and say which it saw through them, where they are the application's", async () => {
+    start({ mine: local(), 'agent-vantle-web': local() });
+    const [list, plan] = [trial.put('list.csv', 'milk'), trial.put('plan.docx', 'PK')];
+    const told = async (name: string, path: string) => JSON.parse(textOf(await call(`${name}_where`, { path }))).told?.['agent-vantle/seen'];
+    expect(await told('agent-vantle-web', 'list.csv')).toEqual({});
+    seen.note(trial.context.sessionID, list, readFileSync(list));
+    expect([await told('agent-vantle-web', 'list.csv'), await told('mine', 'list.csv')]).toEqual([{ [list]: versionOf(list) }, undefined]);
+    trial.put('list.csv', 'milk, eggs');
+    expect(await told('agent-vantle-web', 'list.csv')).toEqual({});
+
+    await call('mine_where', { path: plan, version: versionOf(plan) });
+    await call('agent-vantle-web_where', { path: plan, version: 'an older one' });
+    expect(await told('agent-vantle-web', 'plan.docx')).toEqual({});
+    await call('agent-vantle-web_where', { path: plan, version: versionOf(plan) });
+    expect(await told('agent-vantle-web', 'plan.docx')).toEqual({ [plan]: versionOf(plan) });
   });
 
   it("are believed to have written files only where they are the application's", async () => {

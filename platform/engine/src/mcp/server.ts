@@ -1,17 +1,20 @@
 /** One tool server: its connection or program, its tools and their calls, and what becomes of it when it fails. */
 import { createHash, randomBytes } from 'node:crypto';
-import { stat } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { WRITTEN_FILES } from '@agent-vantle/contract/agent-tools';
+import { SEEN_FILES, WRITTEN_FILES } from '@agent-vantle/contract/agent-tools';
 import { boundedFetch, MessageTooLong } from '@agent-vantle/contract/bounded-fetch';
 import { reasonIn } from '@agent-vantle/contract/last-words';
 import type { WireMcpServer, WireMcpStatus } from '@agent-vantle/contract/wire';
+import { versionOf } from '@agent-vantle/system/files';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { Tool as ServerTool } from '@modelcontextprotocol/sdk/types.js';
 import { type Tool, type ToolContext, ToolError } from '../tool';
 import type { OutputFolder } from '../tools/output';
 import { endProcesses, MARK } from '../tools/processes';
+import { head } from '../tools/read';
+import type { Seen } from '../tools/seen';
 import { orInterrupted } from '../turn/interruption';
 import { programTransport } from './program-transport';
 import { serverEnvironment } from './server-environment';
@@ -37,6 +40,7 @@ interface Options {
   directory: string;
   env: NodeJS.ProcessEnv;
   output: OutputFolder;
+  seen: Seen;
   startLimit: number;
   log(message: string): void;
   onChange(): void;
@@ -152,7 +156,7 @@ const isDestructive = ({ annotations: { destructiveHint, readOnlyHint } = {} }: 
 const notMessages = (rubbish: string) => `It prints something else than tool server messages (${rubbish}).`;
 
 export function connectServer(options: Options): Server {
-  const { name, config, output, startLimit, log, onChange, lists } = options;
+  const { name, config, directory, output, seen, startLimit, log, onChange, lists } = options;
   /** One of the application's. Nobody else's word counts for whose the person's files are. */
   const isOwn = name.startsWith('agent-vantle-');
   let status: WireMcpStatus['status'] = { status: 'disabled' };
@@ -319,6 +323,7 @@ export function connectServer(options: Options): Server {
               });
               const written = isOwn && answer._meta?.[WRITTEN_FILES];
               if (Array.isArray(written)) await context.wrote(written.filter((path) => typeof path === 'string'));
+              if (isOwn) await noteSeen(context.sessionID, Object(answer._meta?.[SEEN_FILES]));
               return await toolResult(answer, fullName, output.of(context.chat));
             } finally {
               calls--;
@@ -328,6 +333,27 @@ export function connectServer(options: Options): Server {
       }),
   };
 
+  const startOf = async (path: string) => ((await stat(path)).isFile() ? await head(path) : null);
+
+  /** What the chat knows of the file that a call names; the server knows only what was seen through it, and forgets that when it ends. */
+  async function seenFiles(chat: string, given: unknown): Promise<Record<string, string>> {
+    try {
+      const path = await realpath(resolve(directory, String(given)));
+      const version = versionOf(path);
+      const start = await startOf(path);
+      return start && seen.isCurrent(chat, path, start, 0) ? { [path]: version } : {};
+    } catch {
+      return {}; // there is none, or it can't be read
+    }
+  }
+
+  async function noteSeen(chat: string, files: Record<string, unknown>): Promise<void> {
+    for (const [path, version] of Object.entries(files)) {
+      const start = await startOf(path).catch(() => null);
+      if (start && versionOf(path) === version) seen.note(chat, path, start);
+    }
+  }
+
   async function call(tool: string, input: Record<string, unknown>, context: Pick<ToolContext, 'signal' | 'sessionID'>, again = true) {
     const { signal, sessionID } = context;
     if (resting) server.start();
@@ -335,7 +361,8 @@ export function connectServer(options: Options): Server {
     if (!connection) throw new ToolError(`The tool server ${name} is not running${status.error ? `: ${status.error}` : '.'}`, 'server_gone');
     try {
       // The application's own servers keep some things by chat; to others it is none of their business.
-      const params = { name: tool, arguments: input, ...(isOwn && { _meta: { 'agent-vantle/chat': sessionID } }) };
+      const _meta = isOwn && { 'agent-vantle/chat': sessionID, [SEEN_FILES]: await seenFiles(sessionID, input.path) };
+      const params = { name: tool, arguments: input, ...(_meta && { _meta }) };
       return await connection.client.request({ method: 'tools/call', params }, connection.library.CallToolResultSchema, {
         signal,
         timeout: CALL_LIMIT,

@@ -240,6 +240,9 @@ describe('write and edit', () => {
     // As after a start of the application: what the chat knew is forgotten.
     utimesSync(trial.put('theirs.txt', 'the person wrote this'), since!, since!);
     await expect(write('theirs.txt')).rejects.toThrow('not seen it as it is now');
+    utimesSync(trial.put('theirs.docx', 'PK\0\0'), since!, since!);
+    await expect(use('read', { filePath: 'theirs.docx' })).rejects.toThrow('binary');
+    await expect(write('theirs.docx')).rejects.toThrow('not seen it as it is now');
   });
 
   it.each<[when: string, lay: (save: () => void) => unknown, reason: string]>([

@@ -11,11 +11,10 @@ import { shellTool } from './shell';
 import { findSkills, type Skill, skillTool } from './skills';
 import { findSearchProgram } from './walk';
 
-export function createNativeTools(env: ToolEnvironment): NativeTools {
+export function createNativeTools(env: ToolEnvironment, seen = createSeen()): NativeTools {
   const output = createOutputFolder();
   const commands = createCommands({ env: env.childEnv, shell: env.shell, output });
   const search = findSearchProgram(env.childEnv);
-  const seen = createSeen();
   const openFolders = (chat: string) => [...env.skillPaths, output.of(chat).place()];
   // One set for all chats: changes of the same file wait for each other, whichever chat makes them.
   const changing = changeTools(env.skillPaths, seen);

@@ -25,7 +25,8 @@ async function alike(path: string): Promise<string[]> {
   return names.filter((name) => name.toLowerCase().includes(stem) || stem.includes(name.toLowerCase().replace(/\.[^.]*$/, '') || '\0')).slice(0, 5);
 }
 
-async function head(path: string): Promise<Buffer> {
+/** As much of a file as tells it from others. */
+export async function head(path: string): Promise<Buffer> {
   const parts: Buffer[] = [];
   for await (const part of createReadStream(path, { end: TELLING - 1 })) parts.push(part);
   return Buffer.concat(parts);
@@ -143,12 +144,13 @@ export function readTool(openFolders: (chat: string) => readonly string[], seen:
         if (!found.isFile()) throw new ToolError(`${place.name} is a device or pipe, not a file.`, 'not_a_file');
 
         const start = await head(place.path);
-        seen.note(context.sessionID, place.path, start);
         const mime = pictureType(start);
-        if (mime) return await look(place, mime, found.size);
-
         const isSmall = found.size <= TELLING;
         const kind = decode(start, isSmall);
+        // What can't be shown has not been seen.
+        if (mime || kind) seen.note(context.sessionID, place.path, start);
+        if (mime) return await look(place, mime, found.size);
+
         if (!kind) {
           throw new ToolError(
             `${place.name} is a binary file (${Math.ceil(found.size / 1024)} KB) and cannot be read as text. Use a tool made for its kind, or a command that extracts what you need.`,
