@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -528,6 +528,37 @@ onPosix('leaves what another chat wrote while a command ran', async () => {
   const [message] = await bench.messages(long);
   await bench.call('POST', `/api/session/${long}/revert/stage`, { messageID: message!.id, files: true });
   expect([existsSync(at('a.txt')), read('b.txt'), read('README.md')]).toEqual([false, 'other', 'other']);
+});
+
+it('takes back what it did in a folder that the person has renamed since, once they say where it is', async () => {
+  writeFileSync(at('photo.jpg'), 'mine');
+  const [chat, other] = [await bench.newChat(), await bench.newChat()];
+  const call = (name: string, input: object) => ({ calls: [{ name, input }] });
+  for (const [id, name] of [
+    [chat, 'a.txt'],
+    [other, 'b.txt'],
+  ] as const) {
+    bench.model.say(call('write', { filePath: name, content: name }), call('shell', { command: 'rm photo.jpg' }), { text: 'Done.' });
+    await bench.ask(id, 'Go');
+  }
+  const undo = async (id: string, what: string) => {
+    const [first] = await bench.messages(id);
+    return (await bench.call('POST', `/api/session/${id}/revert/${what}`, { messageID: first!.id, files: true })).body;
+  };
+  const renamed = `${bench.folder}-renamed`;
+  renameSync(bench.folder, renamed);
+  expect(await undo(chat, 'preview')).toMatchObject({ files: [], unrecorded: true });
+  // An undo that finds nothing makes no folder anew, and can be taken back.
+  await undo(chat, 'stage');
+  await bench.call('POST', `/api/session/${chat}/revert/commit`, {});
+  expect(existsSync(bench.folder)).toBe(false);
+  await bench.call('POST', '/api/folder/open', { directory: renamed });
+  for (const id of [chat, other]) await bench.call('POST', `/api/session/${id}/move`, { directory: renamed });
+  await undo(chat, 'stage');
+  await bench.call('POST', `/api/session/${chat}/revert/commit`, {});
+  for (const id of [other, chat]) expect(await undo(id, 'stage')).toMatchObject({ lost: [], stayed: [], unrecorded: false });
+  expect(readdirSync(renamed).map((name) => [name, readFileSync(join(renamed, name), 'utf8')])).toEqual([['photo.jpg', 'mine']]);
+  renameSync(renamed, bench.folder);
 });
 
 it('says so when the agent wrote a file outside the folder', async () => {

@@ -7,7 +7,7 @@ import type { StoredMessage, StoredSession } from '../store/records';
 import type { Store } from '../store/store';
 import { versionsAt } from '../store/undone';
 import type { BegunStep, PutBackFiles, Snapshots, Step, StepOptions, TakenBack } from '../tool';
-import { locate, slashes } from '../tools/places';
+import { locate, real, slashes } from '../tools/places';
 
 interface Services {
   store: Store;
@@ -199,6 +199,18 @@ const unlessGone = <T>(work: Promise<T>): Promise<T | null> =>
     throw error;
   });
 
+/** What is kept of a message whose folder has another place now. */
+function movedTo(to: string, from: string, kept: Kept): Kept {
+  const moved = <T extends { directory: string }>(step: T): T => (step.directory === from ? { ...step, directory: to } : step);
+  const { states, putBack, earlier } = kept;
+  return {
+    ...kept,
+    ...(states && { states: moved(states) }),
+    ...(putBack && { putBack: putBack.map(moved) }),
+    ...(earlier && { earlier: earlier.map((message) => (message.kept ? { ...message, kept: movedTo(to, from, message.kept) } : message)) }),
+  };
+}
+
 export function createChanges({ store, snapshots }: Services) {
   const namesOf = (sessionID: string, directory: string) => seenFrom(homeOf(store.session(sessionID)!), directory);
 
@@ -237,6 +249,20 @@ export function createChanges({ store, snapshots }: Services) {
         return found.map((row) => ({ ...row, file: seen(row.file), ...(row.from && { from: seen(row.from) }) }));
       });
       return (await Promise.all(rows)).flat();
+    },
+
+    /** The person says where the chat's folder is now. */
+    async follow(former: StoredSession, { id, location, around }: StoredSession): Promise<void> {
+      for (const [old, place] of [
+        [former.location.directory, location.directory],
+        [former.around, around],
+      ]) {
+        if (!old || !place) continue;
+        const [from, to] = await Promise.all([real(old), real(place)]);
+        if (!(await snapshots.follow(from, to))) continue;
+        const log = store.log(id);
+        for (const { id: message, kept } of log.messages) if (kept) log.update(message, { kept: movedTo(to, from, kept) });
+      }
     },
 
     /** What `undo` would do just now. */
