@@ -10,9 +10,9 @@ import { isWithin, slashes } from '../tools/places';
 import { isDiskFull } from './carry';
 import { createIgnored } from './ignored';
 import { identityOf, isFolder, isOthersFolder } from './look';
-import { deletedByOthers, ownChanges, stepsSince, tracesOf } from './own-changes';
+import { deletedByOthers, holdsFiles, ownChanges, stepsSince, tracesOf } from './own-changes';
 import { AWAY, actsOf, mend, Outdated, putBack } from './put-back';
-import { createRecord, FolderGone, type Record, type Worker } from './record';
+import { createRecord, FolderGone, type Record, type Source, type Worker } from './record';
 import { changesSince, rowsOfPlan } from './rows';
 import { folderOf } from './settle';
 import { type Plan, planUndo } from './undo-plan';
@@ -153,7 +153,8 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
         return record.isWhole || paths?.every((path) => step.files?.includes(path) || !isWithin(path, root)) === true;
       },
       uses(sources) {
-        const found = [...sources].map(([path, { ino: inode, birthtimeMs: born }]): [string, string] => [path, identityOf({ inode, born })]);
+        const outside = [...sources].filter(([path]) => !isWithin(path, root) && holdsFiles(path));
+        const found = outside.map(([path, { ino: inode, birthtimeMs: born }]): Source => [path, identityOf({ inode, born })]);
         if (found.length) worker.sources = [...(worker.sources ?? []), ...found];
       },
       end: () => turn.then(() => end(record, worker, from ?? known)),

@@ -10,6 +10,8 @@ import { isDiskFull } from './carry';
 import { createContents } from './contents';
 import { isBeyondLink, isFile, isUntouched, type Look, lookAt, lookOver, pause, statsOf, versionOf } from './look';
 
+export type Source = [path: string, identity: string];
+
 /** Somebody's step that may change files while it is open. */
 export interface Worker {
   chat: string;
@@ -23,7 +25,7 @@ export interface Worker {
   /** Nobody saw its end: others may have had a part in its changes. */
   isCutOff?: true;
   /** Files and folders elsewhere: once they are gone, what it made of them here may be all that is left. */
-  sources?: [path: string, identity: string][];
+  sources?: Source[];
   isOver?: true;
   /** Folders whose record knows already what it changed. */
   noted: Set<string>;
