@@ -333,6 +333,17 @@ describe('an undo', () => {
     }
   });
 
+  it.runIf(process.platform === 'linux')('holds files also where another disk is mounted in the folder', async () => {
+    const mounted = mkdtempSync('/dev/shm/av-mounted-');
+    writeFileSync(join(mounted, 'a'), 'a');
+    put('b', 'b');
+    const contents = createContents(join(base, 'data'));
+    const files = [join(mounted, 'a'), at('b')].map((path) => [path, lookAt(path)!] as const);
+    await contents.name(files);
+    expect(files.map(([, look]) => contents.isHeld(look))).toEqual([false, true]);
+    rmSync(mounted, { recursive: true });
+  });
+
   it('leaves a large file as it was last when something wrote into it and moved it', async () => {
     large('film.mov');
     await age();
