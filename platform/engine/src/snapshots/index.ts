@@ -9,8 +9,8 @@ import type { BegunStep, Leave, PutBackFiles, Snapshots, Step, StepOptions, Take
 import { isWithin, slashes } from '../tools/places';
 import { isDiskFull } from './carry';
 import { createIgnored } from './ignored';
-import { identityOf, isFolder, isOthersFolder } from './look';
-import { deletedByOthers, holdsFiles, ownChanges, stepsSince, tracesOf } from './own-changes';
+import { holdsFiles, identityOf, isFolder, isOthersFolder } from './look';
+import { deletedByOthers, ownChanges, stepsSince, tracesOf } from './own-changes';
 import { AWAY, actsOf, mend, Outdated, putBack } from './put-back';
 import { createRecord, FolderGone, type Record, type Source, type Worker } from './record';
 import { changesSince, rowsOfPlan } from './rows';

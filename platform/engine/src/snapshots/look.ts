@@ -42,6 +42,17 @@ export function statsOf(path: string): Stats | null {
   }
 }
 
+/** Whether there is a file, or a folder that isn't empty. */
+export function holdsFiles(path: string): boolean {
+  const found = statsOf(path);
+  if (!found?.isDirectory()) return found !== null;
+  try {
+    return namesIn(path).some((name) => holdsFiles(join(path, name)));
+  } catch {
+    return true; // closed to us
+  }
+}
+
 /** Null for what isn't there, and for sockets and devices, which nobody can bring back. */
 export function lookAt(path: string): Look | null {
   const found = statsOf(path);

@@ -1,7 +1,6 @@
 /** Which of the recorded changes a chat's steps made. */
-import { dirname, join } from 'node:path';
-import { identityOf, isFolder, isUntouched, type Look, statsOf, versionOf } from './look';
-import { namesIn } from './names';
+import { dirname } from 'node:path';
+import { holdsFiles, identityOf, isFolder, isUntouched, type Look, statsOf, versionOf } from './look';
 import { type Batch, type By, folded, type Record, type Source } from './record';
 
 /** A time between two places in the record. */
@@ -56,21 +55,10 @@ export function ownerOf(file: string, by: readonly By[], chat: string): { own: B
 
 const isAlike = (a: Look | null, b: Look | null) => (a && b ? versionOf(a) === versionOf(b) : a === b);
 
-/** What holds no file has nothing to give, or nothing any more. */
-export function holdsFiles(path: string): boolean {
-  if (!statsOf(path)?.isDirectory()) return true;
-  try {
-    return namesIn(path).some((name) => holdsFiles(join(path, name)));
-  } catch {
-    return true; // closed to us
-  }
-}
-
 /** Another card may have a folder of the same name; a file that was saved anew is still what it was. */
 function isThere([path, identity]: Source): boolean {
   const found = statsOf(path);
-  if (!found?.isDirectory()) return found !== null;
-  return identityOf({ inode: found.ino, born: found.birthtimeMs }) === identity && holdsFiles(path);
+  return holdsFiles(path) && !(found?.isDirectory() && identityOf({ inode: found.ino, born: found.birthtimeMs }) !== identity);
 }
 
 /** Tells whether something may be all that is left of these: they are gone from elsewhere, and at most it took the place of one that moved here. */

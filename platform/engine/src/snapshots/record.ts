@@ -8,7 +8,7 @@ import { createJournal } from '../store/journal';
 import { isWithin, slashes } from '../tools/places';
 import { isDiskFull } from './carry';
 import { createContents } from './contents';
-import { isBeyondLink, isFile, isUntouched, type Look, lookAt, lookOver, pause, statsOf, versionOf } from './look';
+import { holdsFiles, isBeyondLink, isFile, isUntouched, type Look, lookAt, lookOver, pause, statsOf, versionOf } from './look';
 
 export type Source = [path: string, identity: string];
 
@@ -82,7 +82,7 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
   const journal = createJournal<Batch>(join(place, 'changes.jsonl'));
   const contents = createContents(place);
   const diskOf = () => (statsOf(root) ?? statsOf(dirname(root)))?.dev;
-  const disk = diskOf();
+  let disk = diskOf();
   const canLink = disk === statsOf(place)?.dev;
   let batches = journal.read();
   const now = new Map<string, Look>();
@@ -176,8 +176,12 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
     }
   }
 
-  // An unplugged disk is no reason to believe that somebody deleted everything.
-  const isGone = () => disk === undefined || diskOf() !== disk;
+  /** An unplugged disk is no reason to believe that somebody deleted everything. Plugged in again it may have another number. */
+  function isGone(): boolean {
+    const found = diskOf();
+    if (found !== disk && holdsFiles(root)) disk = found;
+    return disk === undefined || found !== disk;
+  }
 
   async function update(): Promise<number> {
     next = null;

@@ -33,7 +33,7 @@ import { createSnapshots } from './index';
 import { type Look, lookAt } from './look';
 import { ownChanges } from './own-changes';
 import { Outdated, putBack } from './put-back';
-import type { Batch } from './record';
+import { type Batch, createRecord } from './record';
 
 const broken = vi.hoisted(() => ({ after: Number.POSITIVE_INFINITY, code: '' }));
 vi.mock('./carry', async (load) => {
@@ -893,6 +893,29 @@ describe('a record', () => {
       ['windows.txt', 'modified', 1, 1],
     ]);
     expect(rows[3]!.patch).toContain('@@ -1,2 +1,2 @@\n one\r\n-two\r\n+2\r\n');
+  });
+
+  it.runIf(process.platform === 'linux')('goes on with a stick that was plugged in again, and believes nothing deleted meanwhile', async () => {
+    const other = mkdtempSync('/dev/shm/av-stick-');
+    const stick = join(base, 'stick');
+    const plug = (into: string) => {
+      rmSync(stick, { force: true });
+      symlinkSync(into, stick);
+    };
+    put('a', 'a');
+    plug(base);
+    const record = createRecord({ root: join(stick, 'project'), place: join(base, 'data'), own: new Set(), most: 10, workers: new Set(), log: () => {} });
+    await record.update();
+    // Another disk has its place: first an empty one.
+    mkdirSync(join(other, 'project'));
+    plug(other);
+    await expect(record.update()).rejects.toThrow('no longer there');
+    expect([...record.now.keys()]).toEqual(['', 'a']);
+    writeFileSync(join(other, 'project', 'b'), 'b');
+    await record.update();
+    expect([...record.now.keys()]).toEqual(['', 'b']);
+    record.close();
+    rmSync(other, { recursive: true });
   });
 
   it('goes on after the end of the engine, and settles a step that was cut off', async () => {
