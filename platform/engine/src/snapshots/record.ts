@@ -142,7 +142,9 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
       return new Map(files.flatMap((file) => (isBeyondLink(root, file) ? [] : [[file, lookAt(join(root, file))] as const])).filter(hasLook));
     }
     // What lies in a folder that is closed to us is still there.
-    for (const folder of all.closed) for (const [file, before] of now) if (file.startsWith(`${folder}/`)) all.found.set(file, before);
+    for (const folder of all.closed) {
+      for (const [file, before] of now) if (file && (!folder || file.startsWith(`${folder}/`))) all.found.set(file, before);
+    }
     return all.found;
   }
 

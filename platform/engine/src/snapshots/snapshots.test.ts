@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
+  chownSync,
   closeSync,
   constants,
   cpSync,
@@ -1004,9 +1005,26 @@ it('hundreds of photos that just went can all return, and make room after days',
   expect(readdirSync(at('copies')).sort()).toEqual(['lately', 'now', 'today']);
 });
 
-onPosix('a folder that is closed to us keeps what lies in it', async () => {
-  put('closed/a', 'x');
-  const done = await step(() => chmodSync(at('closed'), 0));
-  await back([done]);
-  expect([lstatSync(at('closed')).mode & 0o777, text('closed/a')]).toEqual([0o755, 'x']);
+onPosix.each([0, 0o444, 0o644])('what the agent did in a folder that it closed with rights %i is taken back', async (rights) => {
+  for (const file of ['closed/a', 'closed/deep/b']) put(file, 'mine');
+  const isRoot = process.geteuid!() === 0;
+  // Nothing is closed to an administrator.
+  if (isRoot) {
+    for (const path of [base, ...readdirSync(base, { recursive: true, encoding: 'utf8' }).map((name) => join(base, name))]) chownSync(path, 65534, 65534);
+    process.seteuid!(65534);
+  }
+  try {
+    await step(() => {});
+    const changed = await step(() => [put('closed/a', 'agent'), put('closed/new', 'agent'), rmSync(at('closed/deep/b'))]);
+    const closed = await step(() => chmodSync(at('closed'), rights));
+    await back([changed, closed]);
+    expect([lstatSync(at('closed')).mode & 0o777, text('closed/a'), text('closed/deep/b'), readdirSync(at('closed'))]).toEqual([
+      0o755,
+      'mine',
+      'mine',
+      ['a', 'deep'],
+    ]);
+  } finally {
+    if (isRoot) process.seteuid!(0);
+  }
 });
