@@ -363,7 +363,7 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       const location = { directory: folder(directory) };
       const former = get(id);
       const place = { location, around: aroundMoved(former, location.directory) };
-      await changes.follow(former, { ...former, ...place }).catch((error: Error) => services.log(`undo: ${error.message}`));
+      await changes.follow({ ...former, ...place }).catch((error: Error) => services.log(`undo: ${error.message}`));
       const session = { ...get(id), ...place };
       store.save(session);
       void leave(former.location.directory);

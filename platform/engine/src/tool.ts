@@ -216,7 +216,7 @@ export interface Snapshots {
   preview(chat: string, steps: readonly Step[]): Promise<TakenBack>;
   /** Takes steps in one folder back, the earliest first, and keeps what others wrote into the same files since. */
   takeBack(chat: string, steps: readonly Step[], leave?: Leave): Promise<PutBackFiles>;
-  /** The person moved or renamed a folder: its record goes with it. False when it is still there, or chats have worked in the other already. */
+  /** Takes the record of a folder along that is the other one now, moved or renamed. False when it isn't, or chats have worked there already. */
   follow(from: string, to: string): Promise<boolean>;
   /** Takes back what the end of the engine left half done of an undo, unless the chat has noted it. */
   mend(counts: (chat: string) => boolean): void;

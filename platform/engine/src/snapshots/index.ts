@@ -9,7 +9,7 @@ import type { BegunStep, Leave, PutBackFiles, Snapshots, Step, StepOptions, Take
 import { isWithin, slashes } from '../tools/places';
 import { isDiskFull } from './carry';
 import { createIgnored } from './ignored';
-import { holdsFiles, identityOf, isFolder, isOthersFolder } from './look';
+import { holdsFiles, identityOf, isFolder, isOthersFolder, lookAt } from './look';
 import { deletedByOthers, ownChanges, stepsSince, tracesOf } from './own-changes';
 import { AWAY, actsOf, mend, Outdated, putBack } from './put-back';
 import { createRecord, FolderGone, type Record, type Source, type Worker } from './record';
@@ -237,19 +237,20 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     },
 
     async follow(from, to) {
-      const [old, place] = [placeOf(from), placeOf(to)];
-      if (existsSync(from)) return false;
-      if (!existsSync(old)) return true;
-      const record = await recordOf(to);
+      if (existsSync(from) || !existsSync(placeOf(from))) return false;
+      const [old, record] = [await recordOf(from), await recordOf(to)];
+      const [, before, after] = old.batches.flatMap(({ changes }) => changes).findLast(([file]) => file === '') ?? [];
+      const [was, is] = [after ?? before, lookAt(to)];
+      if (!was || !is || identityOf(was) !== identityOf(is)) return false;
       const isUsed = [...workers].some(({ home }) => home === to) || !(await record.inTurn(() => record.tidy(() => true)));
       if (isUsed) return false;
-      for (const root of [from, to]) {
-        (await records.get(root))?.close();
-        records.delete(root);
+      for (const each of [old, record]) {
+        each.close();
+        records.delete(each.root);
       }
-      await rm(place, { recursive: true });
-      await rename(old, place);
-      await writeFile(join(place, 'folder'), to);
+      await rm(record.place, { recursive: true });
+      await rename(old.place, record.place);
+      await writeFile(join(record.place, 'folder'), to);
       return true;
     },
 

@@ -199,6 +199,13 @@ const unlessGone = <T>(work: Promise<T>): Promise<T | null> =>
     throw error;
   });
 
+/** The folders that steps changed, also those of turns that were taken back. */
+const foldersIn = (messages: readonly StoredMessage[]): string[] =>
+  messages.flatMap(({ kept: { states, putBack = [], earlier = [] } = {} }) => [
+    ...[states ?? [], putBack].flat().map(({ directory }) => directory),
+    ...foldersIn(earlier),
+  ]);
+
 /** What is kept of a message whose folder has another place now. */
 function movedTo(to: string, from: string, kept: Kept): Kept {
   const moved = <T extends { directory: string }>(step: T): T => (step.directory === from ? { ...step, directory: to } : step);
@@ -251,17 +258,21 @@ export function createChanges({ store, snapshots }: Services) {
       return (await Promise.all(rows)).flat();
     },
 
-    /** The person says where the chat's folder is now. */
-    async follow(former: StoredSession, { id, location, around }: StoredSession): Promise<void> {
-      for (const [old, place] of [
-        [former.location.directory, location.directory],
-        [former.around, around],
-      ]) {
-        if (!old || !place) continue;
-        const [from, to] = await Promise.all([real(old), real(place)]);
-        if (!(await snapshots.follow(from, to))) continue;
-        const log = store.log(id);
-        for (const { id: message, kept } of log.messages) if (kept) log.update(message, { kept: movedTo(to, from, kept) });
+    /** A chat has another folder now. When that is one of its former folders, moved or renamed, the undo goes on there for all its chats. */
+    async follow({ id, location, around }: StoredSession): Promise<void> {
+      const foldersOf = (each: Pick<StoredSession, 'location' | 'around'>) =>
+        Promise.all([each.location.directory, each.around ?? []].flat().map((path) => real(path)));
+      const places = await foldersOf({ location, around });
+      const former = new Set(foldersIn(store.log(id).messages));
+      for (const from of former) {
+        for (const to of places) {
+          if (!(await snapshots.follow(from, to))) continue;
+          for (const session of [...store.sessions()]) {
+            if (session.id !== id && !(await foldersOf(session)).some((folder) => folder === from || folder === to)) continue;
+            const log = store.log(session.id);
+            for (const { id: message, kept } of log.messages) if (kept) log.update(message, { kept: movedTo(to, from, kept) });
+          }
+        }
       }
     },
 
