@@ -244,13 +244,13 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
       if (!was || !is || identityOf(was) !== identityOf(is)) return false;
       const isUsed = [...workers].some(({ home }) => home === to) || !(await record.inTurn(() => record.tidy(() => true)));
       if (isUsed) return false;
+      await rm(record.place, { recursive: true });
+      await rename(old.place, record.place);
+      await writeFile(join(record.place, 'folder'), to);
       for (const each of [old, record]) {
         each.close();
         records.delete(each.root);
       }
-      await rm(record.place, { recursive: true });
-      await rename(old.place, record.place);
-      await writeFile(join(record.place, 'folder'), to);
       return true;
     },
 

@@ -1017,6 +1017,12 @@ onPosix.each([0, 0o444, 0o644])('what the agent did in a folder that it closed w
     await step(() => {});
     const changed = await step(() => [put('closed/a', 'agent'), put('closed/new', 'agent'), rmSync(at('closed/deep/b'))]);
     const closed = await step(() => chmodSync(at('closed'), rights));
+    for (const after of [0, 1, 2, 3]) {
+      Object.assign(broken, { after, code: 'EIO' });
+      await expect(back([changed, closed])).rejects.toThrow('broke');
+      expect(lstatSync(at('closed')).mode & 0o777).toBe(rights);
+    }
+    Object.assign(broken, { after: Number.POSITIVE_INFINITY });
     await back([changed, closed]);
     expect([lstatSync(at('closed')).mode & 0o777, text('closed/a'), text('closed/deep/b'), readdirSync(at('closed'))]).toEqual([
       0o755,
