@@ -199,13 +199,20 @@ export async function putBack(plan: Plan, record: Record, chat: string, tell: (p
   const { root, place, contents } = record;
   const { puts, takes, present } = plan;
   const away = record.canLink ? join(place, 'undo') : join(root, AWAY);
-  const opened = openings(plan, record);
   const note = noteOf(place);
   await rm(away, { recursive: true, force: true });
-  note.append([{ chat, away }, ...opened]);
+  note.append([{ chat, away }]);
   let asides: Aside[];
   try {
-    for (const act of opened) await carryOut(act, root);
+    const opened: Required<Allow>[] = [];
+    for (const act of openings(plan, record)) {
+      const isOpened = await carryOut(act, root).then(
+        () => true,
+        () => false, // some disks give no rights, and need none
+      );
+      if (isOpened) opened.push(act);
+    }
+    note.append(opened);
     const { acts, ...told } = actsOf(plan, record, away, opened);
     asides = told.asides;
     if (acts.length) await mkdir(away, { recursive: true, mode: 0o700 });
