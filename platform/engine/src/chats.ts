@@ -30,7 +30,7 @@ export interface Chats {
   create(options: { directory: string; project?: string; model?: string; agent?: string; agentSet?: string; parentID?: string; title?: string }): StoredSession;
   get(id: string): StoredSession;
   change(id: string, fields: Partial<Pick<StoredSession, 'title' | 'permissions' | 'model' | 'agent'>>): StoredSession;
-  move(id: string, directory: string): StoredSession;
+  move(id: string, directory: string): Promise<StoredSession>;
   remove(id: string): Promise<void>;
   /** Stored when this resolves; the turn runs on. */
   prompt(id: string, prompt: Prompt): Promise<UserMessage>;
@@ -359,10 +359,12 @@ export function createChats(services: Omit<TurnServices, 'runHelper' | 'late' | 
       if (fields.agent) events.publish({ type: 'session.agent.selected', data: { ...at, agent: fields.agent } });
       return session;
     },
-    move(id, directory) {
+    async move(id, directory) {
       const location = { directory: folder(directory) };
       const former = get(id);
-      const session = { ...former, location, around: aroundMoved(former, location.directory) };
+      const place = { location, around: aroundMoved(former, location.directory) };
+      await changes.follow({ ...former, ...place }).catch((error: Error) => services.log(`undo: ${error.message}`));
+      const session = { ...get(id), ...place };
       store.save(session);
       void leave(former.location.directory);
       return session;

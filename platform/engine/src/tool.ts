@@ -216,6 +216,8 @@ export interface Snapshots {
   preview(chat: string, steps: readonly Step[]): Promise<TakenBack>;
   /** Takes steps in one folder back, the earliest first, and keeps what others wrote into the same files since. */
   takeBack(chat: string, steps: readonly Step[], leave?: Leave): Promise<PutBackFiles>;
+  /** Takes the record of a folder along that is the other one now, moved or renamed. False when it isn't, or chats have worked there already. */
+  follow(from: string, to: string): Promise<boolean>;
   /** Takes back what the end of the engine left half done of an undo, unless the chat has noted it. */
   mend(counts: (chat: string) => boolean): void;
   /** Forgets what no chat can go back to. */

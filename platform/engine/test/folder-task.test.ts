@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { WireDiff } from '@agent-vantle/contract/wire';
 import { GIT_HEAVY, onPosix } from '@agent-vantle/system/testing';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -333,9 +333,17 @@ onPosix.each<[string, string[], string[]]>([
 onPosix('leaves what commands made of files elsewhere that are gone by now', async () => {
   const downloads = join(bench.data, 'Downloads');
   mkdirSync(downloads);
-  for (const name of ['one.jpg', 'two.jpg', 'letter.docx', 'data.csv', 'list.csv']) writeFileSync(join(downloads, name), name);
+  for (const name of ['one.jpg', 'two.jpg', 'letter.docx', 'data.csv', 'list.csv', 'scan.pdf']) writeFileSync(join(downloads, name), name);
   writeFileSync(at('page.html'), 'old');
+  const cards = ['emptied', 'other'].map((name) => join(downloads, name));
+  const fill = (card: string, photo: string) => {
+    mkdirSync(join(card, 'photos'), { recursive: true });
+    writeFileSync(join(card, 'photos', photo), photo);
+  };
+  for (const card of cards) fill(card, basename(card));
   const commands = [
+    `cp -r ${cards.join(' ')} .`,
+    `cp ${downloads}/scan.pdf .`,
     `mv ${downloads}/*.jpg . && for photo in *.jpg; do echo "small $photo" > small && mv small $photo; done; echo new > new && mv new page.html`,
     `cat ${downloads}/letter.docx > letter.txt`,
     `cp ${downloads}/data.csv .`,
@@ -346,15 +354,21 @@ onPosix('leaves what commands made of files elsewhere that are gone by now', asy
   const chat = await bench.newChat();
   await bench.ask(chat, 'Use my files');
   rmSync(join(downloads, 'letter.docx'));
+  rmSync(join(cards[0]!, 'photos/emptied'));
+  rmSync(cards[1]!, { recursive: true });
+  fill(cards[1]!, 'new');
+  // The original takes the place of its copy.
+  renameSync(join(downloads, 'scan.pdf'), at('scan.pdf'));
   const [first] = await bench.messages(chat);
   const { body } = await bench.call<{ stayed: string[] }>('POST', `/api/session/${chat}/revert/stage`, { messageID: first!.id, files: true });
   expect(body).toMatchObject({ asides: [], lost: [] });
-  expect(body.stayed.sort()).toEqual(['letter.txt', 'list.csv', 'one.jpg', 'two.jpg']);
-  expect(readdirSync(bench.folder).map((name) => [name, read(name)])).toEqual([
+  expect(body.stayed.sort()).toEqual(['emptied/photos/emptied', 'letter.txt', 'list.csv', 'one.jpg', 'other/photos/other', 'scan.pdf', 'two.jpg']);
+  expect(readdirSync(bench.folder).flatMap((name) => (body.stayed.some((file) => file.startsWith(`${name}/`)) ? [] : [[name, read(name)]]))).toEqual([
     ['letter.txt', 'letter.docx'],
     ['list.csv', 'list.csv'],
     ['one.jpg', 'small one.jpg\n'],
     ['page.html', 'old'],
+    ['scan.pdf', 'scan.pdf'],
     ['two.jpg', 'small two.jpg\n'],
   ]);
 });
@@ -459,7 +473,10 @@ onPosix('takes back what a chat in a folder of its own did to the project around
     call('subagent', { agent: 'general', description: 'Help', prompt: 'Help' }),
     call('write', { filePath: '../helped.md', content: 'helper' }),
     { text: 'Helped.' },
-    call('shell', { command: 'echo draft > own.txt; mv ../list.txt ../old.txt; cd ..; rm *.log; echo other > others.md; mkdir old; mv kept.txt old/' }),
+    call('shell', { command: 'cp ../helped.md ../copied.md' }),
+    call('shell', {
+      command: 'echo draft > own.txt; mv ../list.txt ../old.txt; cd ..; rm *.log; echo other > others.md; mkdir old; mv kept.txt old/; mv helped.md moved.md',
+    }),
     { text: 'Done.' },
   );
   await bench.ask(chat, 'Go');
@@ -475,9 +492,10 @@ onPosix('takes back what a chat in a folder of its own did to the project around
     '../README.md',
     '../a.log',
     '../b.log',
-    '../helped.md',
+    '../copied.md',
     '../kept.txt',
     '../list.txt',
+    '../moved.md',
     '../others.md',
     'own.txt',
   ]);
@@ -528,6 +546,37 @@ onPosix('leaves what another chat wrote while a command ran', async () => {
   const [message] = await bench.messages(long);
   await bench.call('POST', `/api/session/${long}/revert/stage`, { messageID: message!.id, files: true });
   expect([existsSync(at('a.txt')), read('b.txt'), read('README.md')]).toEqual([false, 'other', 'other']);
+});
+
+it('takes back what it did in a folder that the person has renamed since, once they say where it is', async () => {
+  writeFileSync(at('photo.jpg'), 'mine');
+  const [chat, other] = [await bench.newChat(), await bench.newChat()];
+  const call = (name: string, input: object) => ({ calls: [{ name, input }] });
+  for (const [id, name] of [
+    [chat, 'a.txt'],
+    [other, 'b.txt'],
+  ] as const) {
+    bench.model.say(call('write', { filePath: name, content: name }), call('shell', { command: 'rm photo.jpg' }), { text: 'Done.' });
+    await bench.ask(id, 'Go');
+  }
+  const undo = async (id: string, what: string) => {
+    const [first] = await bench.messages(id);
+    return (await bench.call('POST', `/api/session/${id}/revert/${what}`, { messageID: first!.id, files: true })).body;
+  };
+  const renamed = `${bench.folder}-renamed`;
+  renameSync(bench.folder, renamed);
+  expect(await undo(chat, 'preview')).toMatchObject({ files: [], unrecorded: true });
+  // An undo that finds nothing makes no folder anew, and can be taken back.
+  await undo(chat, 'stage');
+  await bench.call('POST', `/api/session/${chat}/revert/commit`, {});
+  expect(existsSync(bench.folder)).toBe(false);
+  await bench.call('POST', '/api/folder/open', { directory: renamed });
+  for (const id of [chat, other]) await bench.call('POST', `/api/session/${id}/move`, { directory: renamed });
+  await undo(chat, 'stage');
+  await bench.call('POST', `/api/session/${chat}/revert/commit`, {});
+  for (const id of [other, chat]) expect(await undo(id, 'stage')).toMatchObject({ lost: [], stayed: [], unrecorded: false });
+  expect(readdirSync(renamed).map((name) => [name, readFileSync(join(renamed, name), 'utf8')])).toEqual([['photo.jpg', 'mine']]);
+  renameSync(renamed, bench.folder);
 });
 
 it('says so when the agent wrote a file outside the folder', async () => {

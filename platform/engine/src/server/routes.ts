@@ -144,7 +144,7 @@ export function createRoutes(engine: Engine, tickets: Tickets): Route[] {
       },
     ],
     ['POST', '/api/session/*/interrupt', ({ params: [id] }) => chats.interrupt(id!)],
-    ['POST', '/api/session/*/move', ({ params: [id], body }) => wireSession(chats.move(id!, text(body, 'directory')))],
+    ['POST', '/api/session/*/move', async ({ params: [id], body }) => wireSession(await chats.move(id!, text(body, 'directory')))],
     ['POST', '/api/session/*/model', ({ params: [id], body }) => wireSession(chats.change(id!, { model: { id: modelId(body), providerID: 'agentvantle' } }))],
     ['POST', '/api/session/*/agent', ({ params: [id], body }) => wireSession(chats.change(id!, { agent: text(body, 'agent', 200) }))],
     ['POST', '/api/session/*/compact', ({ params: [id] }) => chats.compact(id!)],

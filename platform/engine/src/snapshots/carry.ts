@@ -1,8 +1,8 @@
-/** Moves files whatever stands in the way: another disk, or a folder that takes no new files. */
+/** Moves files whatever stands in the way, such as another disk. */
 import { chmod, copyFile, rename, rm, utimes } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { putInPlace } from '@agent-vantle/system/files';
-import { isLink, type Look, lookAt, rights, statsOf } from './look';
+import { isLink, type Look, lookAt, rights } from './look';
 import { onDisk } from './names';
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? '';
@@ -18,23 +18,8 @@ export async function likeBefore(path: string, look: Look): Promise<void> {
   await chmod(onDisk(path), rights(look));
 }
 
-/** Does something in a folder that may be closed; its rights are the same afterwards. */
-export async function inFolder<T>(folder: string, task: () => Promise<T>): Promise<T> {
-  try {
-    return await task();
-  } catch (error) {
-    const found = ['EACCES', 'EPERM'].includes(codeOf(error)) ? statsOf(folder) : null;
-    if (!found?.isDirectory()) throw error;
-    await chmod(onDisk(folder), found.mode | 0o700);
-    try {
-      return await task();
-    } finally {
-      await chmod(onDisk(folder), found.mode & 0o7777);
-    }
-  }
-}
-
-async function move(from: string, to: string): Promise<void> {
+/** Moves a file to a free place. */
+export async function carry(from: string, to: string): Promise<void> {
   try {
     await putInPlace(onDisk(from), onDisk(to), onDisk(from));
   } catch (error) {
@@ -53,5 +38,3 @@ async function move(from: string, to: string): Promise<void> {
     await rm(onDisk(from), { force: true });
   }
 }
-
-export const carry = (from: string, to: string) => inFolder(dirname(from), () => inFolder(dirname(to), () => move(from, to)));

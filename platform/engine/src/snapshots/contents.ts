@@ -141,9 +141,8 @@ export function createContents(place: string) {
           linkSync(onDisk(path), nameOf(look));
           linked.add(versionOf(look));
         } catch (error) {
-          const { code } = error as NodeJS.ErrnoException;
-          if (code === 'EEXIST') linked.add(versionOf(look));
-          else if (code === 'EXDEV') return; // no file has a second name on another disk
+          // No file has a second name on another disk, such as one that is mounted in the folder.
+          if ((error as NodeJS.ErrnoException).code === 'EEXIST') linked.add(versionOf(look));
         }
         if (performance.now() - from < SLICE) continue;
         if (Date.now() > until) return;

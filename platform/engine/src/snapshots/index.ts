@@ -1,7 +1,7 @@
 /** What happened to the files of the folders that chats work in, so that it can be shown and undone. */
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { Refusal } from '../refusal';
@@ -9,10 +9,10 @@ import type { BegunStep, Leave, PutBackFiles, Snapshots, Step, StepOptions, Take
 import { isWithin, slashes } from '../tools/places';
 import { isDiskFull } from './carry';
 import { createIgnored } from './ignored';
-import { identityOf, isFolder, isOthersFolder } from './look';
+import { holdsFiles, identityOf, isFolder, isOthersFolder, lookAt } from './look';
 import { deletedByOthers, ownChanges, stepsSince, tracesOf } from './own-changes';
 import { AWAY, actsOf, mend, Outdated, putBack } from './put-back';
-import { createRecord, FolderGone, type Record, type Worker } from './record';
+import { createRecord, FolderGone, type Record, type Source, type Worker } from './record';
 import { changesSince, rowsOfPlan } from './rows';
 import { folderOf } from './settle';
 import { type Plan, planUndo } from './undo-plan';
@@ -48,9 +48,11 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
   const closing = new Map<string, Promise<unknown>>();
   let ready: Promise<unknown> = Promise.resolve();
 
+  const placeOf = (root: string) => join(base, createHash('sha256').update(root).digest('hex').slice(0, 32));
+
   async function prepare(root: string): Promise<Record> {
     await ready;
-    const place = join(base, createHash('sha256').update(root).digest('hex').slice(0, 32));
+    const place = placeOf(root);
     await mkdir(place, { recursive: true, mode: 0o700 });
     // Written once: a full disk or a power cut would leave it empty, and the record nobody's.
     const note = join(place, 'folder');
@@ -151,7 +153,8 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
         return record.isWhole || paths?.every((path) => step.files?.includes(path) || !isWithin(path, root)) === true;
       },
       uses(sources) {
-        const found = [...sources].map(([path, { ino: inode, birthtimeMs: born }]): [string, string] => [path, identityOf({ inode, born })]);
+        const outside = [...sources].filter(([path]) => !isWithin(path, root) && holdsFiles(path));
+        const found = outside.map(([path, { ino: inode, birthtimeMs: born }]): Source => [path, identityOf({ inode, born })]);
         if (found.length) worker.sources = [...(worker.sources ?? []), ...found];
       },
       end: () => turn.then(() => end(record, worker, from ?? known)),
@@ -162,6 +165,8 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     await record.update();
     const left = new Set([...(leave?.files ?? []), ...ownChanges(record, chat, leave?.steps ?? []).map(({ file }) => file)]);
     const changes = ownChanges(record, chat, steps);
+    if (!existsSync(record.root) && !changes.some(({ file, after }) => file === '' && !after))
+      throw new FolderGone(`The folder ${record.root} is no longer there.`);
     await record.copyAll(changes.flatMap(({ file, before, after }) => [before, after, record.now.get(file) ?? null].map((look) => [file, look] as const)));
     const sizes = new Set(changes.map(({ after }) => after?.size));
     await record.copyAll(deletedByOthers(record, chat, steps).filter(([, { size }]) => sizes.has(size)));
@@ -169,8 +174,6 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
     for (const { file } of changes) if (closed.has(folderOf(file))) left.add(file);
     const plan = planUndo(record, chat, steps, left);
     plan.stayed.push(...[...closed].filter((folder) => !closed.has(folderOf(folder))));
-    if (!existsSync(record.root) && !plan.goneFolders.some(({ folder }) => folder === ''))
-      throw new FolderGone(`The folder ${record.root} is no longer there.`);
     return plan;
   }
 
@@ -231,6 +234,24 @@ export function createSnapshots({ dataRoot, most = MOST_FILES, log = () => {} }:
       void recordOf(directory)
         .then((record) => record.update())
         .catch(() => undefined); // the step that needs it tells
+    },
+
+    async follow(from, to) {
+      if (existsSync(from) || !existsSync(placeOf(from))) return false;
+      const [old, record] = [await recordOf(from), await recordOf(to)];
+      const [, before, after] = old.batches.flatMap(({ changes }) => changes).findLast(([file]) => file === '') ?? [];
+      const [was, is] = [after ?? before, lookAt(to)];
+      if (!was || !is || identityOf(was) !== identityOf(is)) return false;
+      const isUsed = [...workers].some(({ home }) => home === to) || !(await record.inTurn(() => record.tidy(() => true)));
+      if (isUsed) return false;
+      await rm(record.place, { recursive: true });
+      await rename(old.place, record.place);
+      await writeFile(join(record.place, 'folder'), to);
+      for (const each of [old, record]) {
+        each.close();
+        records.delete(each.root);
+      }
+      return true;
     },
 
     async begin(folders, step) {

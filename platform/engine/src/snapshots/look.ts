@@ -42,6 +42,17 @@ export function statsOf(path: string): Stats | null {
   }
 }
 
+/** Whether there is a file, or a folder that isn't empty. */
+export function holdsFiles(path: string): boolean {
+  const found = statsOf(path);
+  if (!found?.isDirectory()) return found !== null;
+  try {
+    return namesIn(path).some((name) => holdsFiles(join(path, name)));
+  } catch {
+    return true; // closed to us
+  }
+}
+
 /** Null for what isn't there, and for sockets and devices, which nobody can bring back. */
 export function lookAt(path: string): Look | null {
   const found = statsOf(path);
@@ -60,6 +71,15 @@ export function lookAt(path: string): Look | null {
 export function isBeyondLink(root: string, file: string): boolean {
   const folder = dirname(file);
   return folder !== '.' && (statsOf(join(root, folder))?.isSymbolicLink() === true || isBeyondLink(root, folder));
+}
+
+/** Whether one of our own folders lacks rights that its owner `needs`, or lies in one that we can't enter. Nothing is closed to an administrator. */
+export function isClosed(path: string, needs = 0o700): boolean {
+  const user = process.geteuid?.();
+  if (!user) return false;
+  const found = statsOf(path);
+  if (!found) return dirname(path) !== path && isClosed(dirname(path), 0o100);
+  return found.isDirectory() && found.uid === user && (found.mode & needs) !== needs;
 }
 
 /** Containers leave folders of another user in projects: only an administrator may change what is in them. */
@@ -93,15 +113,19 @@ export async function lookOver(root: string, own: ReadonlySet<string>, most: num
     } catch (error) {
       if (['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) closed.push(folder);
     }
+    let isSeen = true;
     for (const name of names) {
       const file = folder ? `${folder}/${name}` : name;
       const look = left.has(file) ? null : lookAt(`${root}/${file}`);
+      if (!look) isSeen = false;
       if (!look) continue;
       found.set(file, look);
       if (found.size > most) return null;
       if (found.size % BATCH === 0) await pause();
       if (isFolder(look)) folders.push(file);
     }
+    // Its names can be read, but nothing else.
+    if (!isSeen && isClosed(`${root}/${folder}`, 0o100)) closed.push(folder);
   }
   return { found, closed };
 }

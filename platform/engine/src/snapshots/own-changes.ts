@@ -1,7 +1,7 @@
 /** Which of the recorded changes a chat's steps made. */
 import { dirname } from 'node:path';
-import { identityOf, isFolder, isUntouched, type Look, statsOf, versionOf } from './look';
-import { type Batch, type By, folded, type Record } from './record';
+import { holdsFiles, identityOf, isFolder, isUntouched, type Look, statsOf, versionOf } from './look';
+import { type Batch, type By, folded, type Record, type Source } from './record';
 
 /** A time between two places in the record. */
 export interface Span {
@@ -55,18 +55,27 @@ export function ownerOf(file: string, by: readonly By[], chat: string): { own: B
 
 const isAlike = (a: Look | null, b: Look | null) => (a && b ? versionOf(a) === versionOf(b) : a === b);
 
-/** Tells whether something of these is gone from elsewhere, and didn't just move here. */
-function createAreGone(batches: readonly Batch[]): (sources: By['sources']) => boolean {
-  const known = new Map<By['sources'], boolean>([[undefined, false]]);
-  let arrived: ReadonlySet<string> | undefined;
-  const hasArrived = (identity: string) => {
-    arrived ??= new Set(batches.flatMap(({ changes }) => changes.flatMap(([, , after]) => (after ? identityOf(after) : []))));
-    return arrived.has(identity);
+/** Another card may have a folder of the same name; a file that was saved anew is still what it was. */
+function isThere([path, identity]: Source): boolean {
+  const found = statsOf(path);
+  return holdsFiles(path) && !(found?.isDirectory() && identityOf({ inode: found.ino, born: found.birthtimeMs }) !== identity);
+}
+
+/** Tells whether something may be all that is left of these: they are gone from elsewhere, and at most it took the place of one that moved here. */
+function createAreGone({ batches, contents }: Pick<Record, 'batches' | 'contents'>): (sources: By['sources'], look: Look) => boolean {
+  const keyOf = (look: Look) => contents.hashOf(look) ?? versionOf(look);
+  const known = new Map<By['sources'], { isLost: boolean; here: Set<string> }>([[undefined, { isLost: false, here: new Set() }]]);
+  let arrived: ReadonlyMap<string, Look> | undefined;
+  const find = (sources: readonly Source[]) => {
+    arrived ??= new Map(batches.flatMap(({ changes }) => changes.flatMap(([, , after]) => (after ? [[identityOf(after), after] as const] : []))));
+    const gone = sources.filter((source) => !isThere(source));
+    const here = gone.flatMap(([, identity]) => arrived!.get(identity) ?? []);
+    return { isLost: here.length < gone.length, here: new Set(here.map(keyOf)) };
   };
-  const isGone = ([path, identity]: [path: string, identity: string]) => !statsOf(path) && !hasArrived(identity);
-  return (sources) => {
-    if (!known.has(sources)) known.set(sources, sources!.some(isGone));
-    return known.get(sources)!;
+  return (sources, look) => {
+    if (!known.has(sources)) known.set(sources, find(sources!));
+    const { isLost, here } = known.get(sources)!;
+    return isLost || here.has(keyOf(look));
   };
 }
 
@@ -79,7 +88,7 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
   const touched = new Map<Span, { items: Set<string>; places: Set<string> }>();
   /** Seen before a tool had said that it was its work. */
   const early = new Map<string, { before: Look | null; after: Look | null }>();
-  const areGone = createAreGone(batches);
+  const areGone = createAreGone({ batches, contents });
   for (const { id, by, changes, told } of batches) {
     const span = spans.find(({ from, to }) => id > from && id <= to);
     if (!span) continue;
@@ -117,7 +126,7 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
       const since = Math.min(...own.map((step) => step.since)) - TICK;
       // Network disks often keep no time of birth.
       const isOld = (look: Look) => (look.born > 0 && look.born < since) || (!isFolder(look) && look.time < since);
-      const isAllThatIsLeft = !before && own.some(({ sources }) => areGone(sources));
+      const isAllThatIsLeft = !before && after !== null && own.some(({ sources }) => areGone(sources, after));
       if (isNew && after && !isNamed && (isAllThatIsLeft || isOld(after))) older.push({ change, since, span });
     }
   }

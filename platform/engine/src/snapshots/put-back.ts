@@ -4,13 +4,13 @@
  */
 import { existsSync } from 'node:fs';
 import { chmod, copyFile, link, mkdir, rm, rmdir, writeFile } from 'node:fs/promises';
-import { dirname, join, relative } from 'node:path';
+import { join, relative } from 'node:path';
 import { createJournal } from '../store/journal';
 import { slashes } from '../tools/places';
-import { carry, inFolder, likeBefore } from './carry';
+import { carry, likeBefore } from './carry';
 import type { Put } from './compare';
 import { createContents } from './contents';
-import { isFile, type Look, lookAt, statsOf, versionOf } from './look';
+import { isClosed, isFile, type Look, lookAt, statsOf, versionOf } from './look';
 import { namesIn, onDisk } from './names';
 import { folded, type Record } from './record';
 import { type Aside, folderOf, freeName } from './settle';
@@ -23,8 +23,8 @@ interface Mark {
   inode: number;
 }
 
-type Act =
-  ({ move: string; to: string } & Mark) | { drop: string; mode: number } | { make: string; mode: number } | { allow: string; mode: number; former?: number };
+type Allow = { allow: string; mode: number; former?: number };
+type Act = ({ move: string; to: string } & Mark) | { drop: string; mode: number } | { make: string; mode: number } | Allow;
 type Note = { chat: string; away: string } | Act;
 
 /** Somebody wrote into a file just now: a new plan takes care of it. */
@@ -39,7 +39,22 @@ export const AWAY = '.vantle-undo';
 
 const noteOf = (place: string) => createJournal<Note>(join(place, 'undo.jsonl'));
 
-export function actsOf({ takes, puts, madeFolders, goneFolders, rights }: Plan, { root, now }: Record, away: string) {
+/** Folders that are closed even to their owner are opened on the way to what changes. */
+function openings({ takes, puts, madeFolders, goneFolders, rights }: Plan, { root, now }: Record): Required<Allow>[] {
+  const folders = new Set(madeFolders);
+  const changed = [...[...takes, ...puts, ...rights].map(({ file }) => file), ...madeFolders, ...goneFolders.map(({ folder }) => folder)];
+  for (const file of changed) for (let folder = folderOf(file); !folders.has(folder); folder = folderOf(folder)) folders.add(folder);
+  const closed = [...folders].filter((folder) => now.has(folder) && isClosed(join(root, folder)));
+  return closed
+    .sort((a, b) => a.length - b.length)
+    .map((folder) => {
+      const former = now.get(folder)!.mode & 0o7777;
+      return { allow: join(root, folder), mode: former | 0o700, former };
+    });
+}
+
+/** `opened`: folders that have to be closed again. */
+export function actsOf({ takes, puts, madeFolders, goneFolders, rights }: Plan, { root, now }: Record, away: string, opened: Required<Allow>[] = []) {
   const at = (file: string) => join(root, file);
   const outOf = new Map(takes.map(({ file }, index) => [file, join(away, `out-${index}`)]));
   const acts: Act[] = takes.map(({ file, now: { size, time, inode } }) => ({ move: at(file), to: outOf.get(file)!, size, time, inode }));
@@ -47,7 +62,7 @@ export function actsOf({ takes, puts, madeFolders, goneFolders, rights }: Plan, 
   // Something may lie there that nobody records, such as a socket.
   const made = new Set(madeFolders);
   const isEmptied = (folder: string): boolean =>
-    made.has(folder) && namesIn(at(folder)).every((name) => outOf.has(`${folder}/${name}`) || isEmptied(`${folder}/${name}`));
+    made.has(folder) && !isClosed(at(folder)) && namesIn(at(folder)).every((name) => outOf.has(`${folder}/${name}`) || isEmptied(`${folder}/${name}`));
   const dropped = new Set(madeFolders.filter(isEmptied));
   const modeOf = (folder: string) => (statsOf(at(folder))?.mode ?? 0o755) & 0o7777;
   for (const folder of [...dropped].sort((a, b) => b.length - a.length)) acts.push({ drop: at(folder), mode: modeOf(folder) });
@@ -81,8 +96,14 @@ export function actsOf({ takes, puts, madeFolders, goneFolders, rights }: Plan, 
     placed.add(folded(file));
     acts.push({ move: from ? outOf.get(from)! : join(away, `in-${index}`), to, size: look.size, time: look.time, inode: look.inode });
   }
-  for (const { folder, mode } of folders.toReversed()) acts.push({ allow: at(folder), mode });
-  for (const { file, mode, now } of rights) acts.push({ allow: at(file), mode, former: now });
+  const allowed: Allow[] = [
+    ...folders.map(({ folder, mode }) => ({ allow: at(folder), mode })),
+    ...rights.map(({ file, mode }) => ({ allow: at(file), mode, former: modeOf(file) })),
+  ];
+  const known = new Set([...allowed.map(({ allow }) => allow), ...[...dropped].map(at)]);
+  for (const { allow, mode, former } of opened) if (!known.has(allow)) allowed.push({ allow, mode: former, former: mode });
+  // Folders after what is in them: they may be closed then.
+  acts.push(...allowed.sort((a, b) => b.allow.length - a.allow.length));
   return { acts, asides };
 }
 
@@ -102,8 +123,8 @@ async function carryOut(act: Act, root: string): Promise<void> {
   if ('move' in act) {
     if (statsOf(act.to)) throw new Outdated(slashes(relative(root, act.to)));
     await carry(act.move, act.to);
-  } else if ('drop' in act) await inFolder(dirname(act.drop), () => rmdir(onDisk(act.drop)));
-  else if ('make' in act) await inFolder(dirname(act.make), () => mkdir(onDisk(act.make), { recursive: true, mode: act.mode | 0o700 }));
+  } else if ('drop' in act) await rmdir(onDisk(act.drop));
+  else if ('make' in act) await mkdir(onDisk(act.make), { recursive: true, mode: act.mode | 0o700 });
   else await chmod(onDisk(act.allow), act.mode);
 }
 
@@ -116,7 +137,7 @@ async function takeBack(act: Act, away: string): Promise<void> {
     const isOurs = act.to.startsWith(away) || inode === act.inode || (found?.isFile() && size === act.size && Math.abs(time - act.time) < 1);
     if (found && isOurs) await carry(act.to, statsOf(act.move) ? freeName(act.move, (path) => statsOf(path) !== null) : act.move);
   } else if ('drop' in act) {
-    if (!statsOf(act.drop)) await inFolder(dirname(act.drop), () => mkdir(onDisk(act.drop), { recursive: true, mode: act.mode }));
+    if (!statsOf(act.drop)) await mkdir(onDisk(act.drop), { recursive: true, mode: act.mode });
   } else if ('make' in act)
     await rmdir(onDisk(act.make)).catch(() => undefined); // somebody works in it
   else if (act.former !== undefined && statsOf(act.allow)) await chmod(onDisk(act.allow), act.former);
@@ -178,11 +199,22 @@ export async function putBack(plan: Plan, record: Record, chat: string, tell: (p
   const { root, place, contents } = record;
   const { puts, takes, present } = plan;
   const away = record.canLink ? join(place, 'undo') : join(root, AWAY);
-  const { acts, asides } = actsOf(plan, record, away);
   const note = noteOf(place);
   await rm(away, { recursive: true, force: true });
   note.append([{ chat, away }]);
+  let asides: Aside[];
   try {
+    const opened: Required<Allow>[] = [];
+    for (const act of openings(plan, record)) {
+      const isOpened = await carryOut(act, root).then(
+        () => true,
+        () => false, // some disks give no rights, and need none
+      );
+      if (isOpened) opened.push(act);
+    }
+    note.append(opened);
+    const { acts, ...told } = actsOf(plan, record, away, opened);
+    asides = told.asides;
     if (acts.length) await mkdir(away, { recursive: true, mode: 0o700 });
     const names = new Map([...present].map(([group, file]) => [group, join(root, file)]));
     for (const { from, group } of puts) if (from) names.set(group, join(root, from));

@@ -8,7 +8,9 @@ import { createJournal } from '../store/journal';
 import { isWithin, slashes } from '../tools/places';
 import { isDiskFull } from './carry';
 import { createContents } from './contents';
-import { isBeyondLink, isFile, isUntouched, type Look, lookAt, lookOver, pause, statsOf, versionOf } from './look';
+import { holdsFiles, isBeyondLink, isFile, isUntouched, type Look, lookAt, lookOver, pause, statsOf, versionOf } from './look';
+
+export type Source = [path: string, identity: string];
 
 /** Somebody's step that may change files while it is open. */
 export interface Worker {
@@ -23,7 +25,7 @@ export interface Worker {
   /** Nobody saw its end: others may have had a part in its changes. */
   isCutOff?: true;
   /** Files and folders elsewhere: once they are gone, what it made of them here may be all that is left. */
-  sources?: [path: string, identity: string][];
+  sources?: Source[];
   isOver?: true;
   /** Folders whose record knows already what it changed. */
   noted: Set<string>;
@@ -80,7 +82,7 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
   const journal = createJournal<Batch>(join(place, 'changes.jsonl'));
   const contents = createContents(place);
   const diskOf = () => (statsOf(root) ?? statsOf(dirname(root)))?.dev;
-  const disk = diskOf();
+  let disk = diskOf();
   const canLink = disk === statsOf(place)?.dev;
   let batches = journal.read();
   const now = new Map<string, Look>();
@@ -140,7 +142,9 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
       return new Map(files.flatMap((file) => (isBeyondLink(root, file) ? [] : [[file, lookAt(join(root, file))] as const])).filter(hasLook));
     }
     // What lies in a folder that is closed to us is still there.
-    for (const folder of all.closed) for (const [file, before] of now) if (file.startsWith(`${folder}/`)) all.found.set(file, before);
+    for (const folder of all.closed) {
+      for (const [file, before] of now) if (file && (!folder || file.startsWith(`${folder}/`))) all.found.set(file, before);
+    }
     return all.found;
   }
 
@@ -174,8 +178,12 @@ export function createRecord({ root, place, own, most, workers, log }: Place) {
     }
   }
 
-  // An unplugged disk is no reason to believe that somebody deleted everything.
-  const isGone = () => disk === undefined || diskOf() !== disk;
+  /** An unplugged disk is no reason to believe that somebody deleted everything. Plugged in again it may have another number. */
+  function isGone(): boolean {
+    const found = diskOf();
+    if (found !== disk && holdsFiles(root)) disk = found;
+    return disk === undefined || found !== disk;
+  }
 
   async function update(): Promise<number> {
     next = null;

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
+  chownSync,
   closeSync,
   constants,
   cpSync,
@@ -33,7 +34,7 @@ import { createSnapshots } from './index';
 import { type Look, lookAt } from './look';
 import { ownChanges } from './own-changes';
 import { Outdated, putBack } from './put-back';
-import type { Batch } from './record';
+import { type Batch, createRecord } from './record';
 
 const broken = vi.hoisted(() => ({ after: Number.POSITIVE_INFINITY, code: '' }));
 vi.mock('./carry', async (load) => {
@@ -331,6 +332,17 @@ describe('an undo', () => {
     } finally {
       rmSync(dataRoot, { recursive: true });
     }
+  });
+
+  it.runIf(process.platform === 'linux')('holds files also where another disk is mounted in the folder', async () => {
+    const mounted = mkdtempSync('/dev/shm/av-mounted-');
+    writeFileSync(join(mounted, 'a'), 'a');
+    put('b', 'b');
+    const contents = createContents(join(base, 'data'));
+    const files = [join(mounted, 'a'), at('b')].map((path) => [path, lookAt(path)!] as const);
+    await contents.name(files);
+    expect(files.map(([, look]) => contents.isHeld(look))).toEqual([false, true]);
+    rmSync(mounted, { recursive: true });
   });
 
   it('leaves a large file as it was last when something wrote into it and moved it', async () => {
@@ -884,6 +896,29 @@ describe('a record', () => {
     expect(rows[3]!.patch).toContain('@@ -1,2 +1,2 @@\n one\r\n-two\r\n+2\r\n');
   });
 
+  it.runIf(process.platform === 'linux')('goes on with a stick that was plugged in again, and believes nothing deleted meanwhile', async () => {
+    const other = mkdtempSync('/dev/shm/av-stick-');
+    const stick = join(base, 'stick');
+    const plug = (into: string) => {
+      rmSync(stick, { force: true });
+      symlinkSync(into, stick);
+    };
+    put('a', 'a');
+    plug(base);
+    const record = createRecord({ root: join(stick, 'project'), place: join(base, 'data'), own: new Set(), most: 10, workers: new Set(), log: () => {} });
+    await record.update();
+    // Another disk has its place: first an empty one.
+    mkdirSync(join(other, 'project'));
+    plug(other);
+    await expect(record.update()).rejects.toThrow('no longer there');
+    expect([...record.now.keys()]).toEqual(['', 'a']);
+    writeFileSync(join(other, 'project', 'b'), 'b');
+    await record.update();
+    expect([...record.now.keys()]).toEqual(['', 'b']);
+    record.close();
+    rmSync(other, { recursive: true });
+  });
+
   it('goes on after the end of the engine, and settles a step that was cut off', async () => {
     put('a.txt', 'old');
     const begun = await snapshots.begin([folder], { chat: 'a', home: folder });
@@ -970,9 +1005,32 @@ it('hundreds of photos that just went can all return, and make room after days',
   expect(readdirSync(at('copies')).sort()).toEqual(['lately', 'now', 'today']);
 });
 
-onPosix('a folder that is closed to us keeps what lies in it', async () => {
-  put('closed/a', 'x');
-  const done = await step(() => chmodSync(at('closed'), 0));
-  await back([done]);
-  expect([lstatSync(at('closed')).mode & 0o777, text('closed/a')]).toEqual([0o755, 'x']);
+onPosix.each([0, 0o444, 0o644])('what the agent did in a folder that it closed with rights %i is taken back', async (rights) => {
+  for (const file of ['closed/a', 'closed/deep/b']) put(file, 'mine');
+  const isRoot = process.geteuid!() === 0;
+  // Nothing is closed to an administrator.
+  if (isRoot) {
+    for (const path of [base, ...readdirSync(base, { recursive: true, encoding: 'utf8' }).map((name) => join(base, name))]) chownSync(path, 65534, 65534);
+    process.seteuid!(65534);
+  }
+  try {
+    await step(() => {});
+    const changed = await step(() => [put('closed/a', 'agent'), put('closed/new', 'agent'), rmSync(at('closed/deep/b'))]);
+    const closed = await step(() => chmodSync(at('closed'), rights));
+    for (const after of [0, 1, 2, 3]) {
+      Object.assign(broken, { after, code: 'EIO' });
+      await expect(back([changed, closed])).rejects.toThrow('broke');
+      expect(lstatSync(at('closed')).mode & 0o777).toBe(rights);
+    }
+    Object.assign(broken, { after: Number.POSITIVE_INFINITY });
+    await back([changed, closed]);
+    expect([lstatSync(at('closed')).mode & 0o777, text('closed/a'), text('closed/deep/b'), readdirSync(at('closed'))]).toEqual([
+      0o755,
+      'mine',
+      'mine',
+      ['a', 'deep'],
+    ]);
+  } finally {
+    if (isRoot) process.seteuid!(0);
+  }
 });

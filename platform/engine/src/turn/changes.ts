@@ -7,7 +7,7 @@ import type { StoredMessage, StoredSession } from '../store/records';
 import type { Store } from '../store/store';
 import { versionsAt } from '../store/undone';
 import type { BegunStep, PutBackFiles, Snapshots, Step, StepOptions, TakenBack } from '../tool';
-import { locate, slashes } from '../tools/places';
+import { locate, real, slashes } from '../tools/places';
 
 interface Services {
   store: Store;
@@ -199,6 +199,25 @@ const unlessGone = <T>(work: Promise<T>): Promise<T | null> =>
     throw error;
   });
 
+/** The folders that steps changed, also those of turns that were taken back. */
+const foldersIn = (messages: readonly StoredMessage[]): string[] =>
+  messages.flatMap(({ kept: { states, putBack = [], earlier = [] } = {} }) => [
+    ...[states ?? [], putBack].flat().map(({ directory }) => directory),
+    ...foldersIn(earlier),
+  ]);
+
+/** What is kept of a message whose folder has another place now. */
+function movedTo(to: string, from: string, kept: Kept): Kept {
+  const moved = <T extends { directory: string }>(step: T): T => (step.directory === from ? { ...step, directory: to } : step);
+  const { states, putBack, earlier } = kept;
+  return {
+    ...kept,
+    ...(states && { states: moved(states) }),
+    ...(putBack && { putBack: putBack.map(moved) }),
+    ...(earlier && { earlier: earlier.map((message) => (message.kept ? { ...message, kept: movedTo(to, from, message.kept) } : message)) }),
+  };
+}
+
 export function createChanges({ store, snapshots }: Services) {
   const namesOf = (sessionID: string, directory: string) => seenFrom(homeOf(store.session(sessionID)!), directory);
 
@@ -237,6 +256,24 @@ export function createChanges({ store, snapshots }: Services) {
         return found.map((row) => ({ ...row, file: seen(row.file), ...(row.from && { from: seen(row.from) }) }));
       });
       return (await Promise.all(rows)).flat();
+    },
+
+    /** A chat has another folder now. When that is one of its former folders, moved or renamed, the undo goes on there for all its chats. */
+    async follow({ id, location, around }: StoredSession): Promise<void> {
+      const foldersOf = (each: Pick<StoredSession, 'location' | 'around'>) =>
+        Promise.all([each.location.directory, each.around ?? []].flat().map((path) => real(path)));
+      const places = await foldersOf({ location, around });
+      const former = new Set(foldersIn(store.log(id).messages));
+      for (const from of former) {
+        for (const to of places) {
+          if (!(await snapshots.follow(from, to))) continue;
+          for (const session of [...store.sessions()]) {
+            if (session.id !== id && !(await foldersOf(session)).some((folder) => folder === from || folder === to)) continue;
+            const log = store.log(session.id);
+            for (const { id: message, kept } of log.messages) if (kept) log.update(message, { kept: movedTo(to, from, kept) });
+          }
+        }
+      }
     },
 
     /** What `undo` would do just now. */
