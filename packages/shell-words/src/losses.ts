@@ -4,7 +4,8 @@
  */
 import { TOKEN, UNKNOWN } from './expand';
 import { isHarmless, onlyLooks, PACKAGES, TOOLS } from './harmless';
-import { programName, readCommand } from './read';
+import { readCommand } from './read';
+import { isLed, programIn, SSH } from './runners';
 import { isHere, isUnknown, type Judge, plain, runsScript, SENDERS } from './sends';
 import { nameOf } from './windows';
 
@@ -74,7 +75,7 @@ const git: Judge = (args, _, isCertain) => {
 };
 
 const DROPS =
-  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|keyspace|extension|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b|\bdrop\s[^;]{1,200}\scascade\b|\bcopy\s[^;]{1,500}\s(?:program\s*'|to\s*'\w+:\/\/)|\.(?:flush(?:all|db)|drop_?database|terminate_instances|all\(\)\.delete)\(/i;
+  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|keyspace|extension|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b|\bdrop\s[^;]{1,200}\scascade\b|\bcopy\s[^;]{1,500}\s(?:program\s*'|to\s*'\w+:\/\/)|\.(?:flush(?:all|db)|drop_?database|terminate_instances|all\(\)\.delete)\(|::truncate\(/i;
 /** Changes of a table's rows, with the condition that they name, if any. */
 const DELETED =
   /\bdelete\s+from\s+[\w."`[\]]+(?:\s+(?:as\s+)?(?!where\b|using\b)\w+)?(?:\s+using\s[^;']*?)?(?:\s+where\b((?:'[^']*'|[^;'])*))?(?=\s*(?:[;'"`)]|(?:limit|order|returning)\b|$))/gi;
@@ -95,7 +96,7 @@ const dropsData = (given: string) => {
 };
 /** How tools call it when others get something, or when something is gone afterwards: "uploadArchives", but no "UploadTest". */
 const ENDS =
-  /^(?:\S*:|[\w-]*[-.])?(?:delete|deploy|destroy|jib|(?:un)?publish(?!.*local)\w*|purge|push|release:\w+|secrets|sonar|submit|upload|yank)(?:[-:].*)?$/i;
+  /^(?:\S*[:=]|[\w-]*[-.])?(?:delete|deploy|destroy|drop|jib|(?:un)?publish(?!.*local)\w*|purge|push|release:\w+|secrets|sonar|submit|tunnel|upload|yank)(?:[-:].*)?$/i;
 const ends = (word: string) => ENDS.test(/^[a-z:]/.test(word) ? word.replace(/[A-Z]/g, '-$&') : word);
 /** A database goes back to an earlier form, without what was added since. */
 const takesBack = told(
@@ -107,7 +108,7 @@ const tool = (args: readonly string[]) => takesBack(args) || ((args[0] === 'rele
 const setsUp = told(/^ (?:-\S+ )*(?:access|c|config|deprecate|dist-tag|owner|set|token) (?:-\S+ )*(?!-|get(?!.*_auth)|info|list|ls |path|show)\S/);
 /** A package's name tells whose it is; an address may give something else each time. What else gets one looks names up there, or visits a page. */
 const isFromAddress = told(
-  /^ (?:-\S+ |add |exec |run )*(?:(?:add|i|install) (?:.* )?(?<! -[cfi] | --\S*(?:links|registry|source|url) ))?(?:gist|git\+\w+|github|https?):/,
+  /^ (?:-\S+ |add |exec |run )*(?:(?:add|i|install) (?:.* )?(?<! -[cfi] | --\S*(?:links|registry|source|url) ))?(?:(?:[\w.-]+@)?(?:gist|git\+\w+|github|https?):|(?<! -[er] )[\w-]+\/[\w-]+ )/,
 );
 const manager = (args: readonly string[]) => tool(args) || setsUp(args) || isFromAddress(args);
 
@@ -148,19 +149,17 @@ const PROGRAMS = judges({
   git,
   'docker docker-compose podman': (args) =>
     // Every one that another command lists, of whichever project.
-    (args.includes('rm') && args.some((word) => word.includes(TOKEN))) ||
+    (told(/ (?:kill|pause|restart|rmi?|stop) /)(args) && args.some((word) => word === TOKEN || word === UNKNOWN)) ||
     told(
-      / --(?:privileged(?:=true)?|pid=host|push) |^ -(?:H|-host|-context)| (?:context use|system reset) |^ (?:-\S+ )*(?:(?:compose|image|manifest) (?:-\S+ \S+ )*)?push | (?:secret|service|stack|volume) (?:rm|remove|prune) | (?:down|rm|prune) (?:.* )?(?:-[a-z]*v|--vol)/,
+      / --(?:privileged(?:=true)?|pid[= ]host|push) |^ -(?:H|c|-host|-context)| (?:context use|prune|system reset) |^ (?:-\S+ )*(?:(?:compose|image|manifest) (?:-\S+ \S+ )*)?push | (?:machine|secret|service|stack|volume) (?:rm|remove) | (?:down|rm) (?:.* )?(?:-[a-z]*v|--vol)/,
     )(args),
   ssh: (args, input, isCertain) =>
     isCertain &&
-    (told(/^ (?:-\S+ (?:[^- ]\S* )?)*-\w*R|RemoteForward/)(args) ||
-      ![args.join(' ').replace(/^(?:-\w*[BbcDEeFIiJLlmOopQRSWw] \S+ |-\S+ )*\S+ ?/, ''), ...input].every(looksThere)),
+    (told(/^ (?:-\S+ (?:[^- ]\S* )?)*-\w*R|RemoteForward/)(args) || ![` ${args.join(' ')}`.replace(new RegExp(`^${SSH} ?`), ''), ...input].every(looksThere)),
   'clickhouse-client duckdb mariadb mongosh mysql psql redis-cli sqlcmd sqlite3': (args, input) =>
-    told(
-      /\b(?:truncate\s+\w|flush(?:all|db)\b|drop(?:Database)?\(|(?:deleteMany|remove)\(\{\s*\})| (?:-h ?|--host[ =]|[\w+]+:\/\/)(?!\S*(?:localhost|127\.))\S+\.\S* .*(?:\uE000 $|\b(?:alter|create|del(?:ete)?|grant|insert|set|update)(?: |\w+\())/i,
-    )([...args, ...input]),
+    told(/\b(?:truncate\s+\w|flush(?:all|db)\b|drop(?:Database)?\(|(?:deleteMany|remove)\(\{\s*\})/i)([...args, ...input]),
   pg_restore: any('c', 'clean'),
+  'dbmate migrate': told(/ (?:down|drop|rollback) /),
   'drizzle-kit prisma': takesBack,
   [TOOLS]: tool,
   [PACKAGES]: takesOut,
@@ -176,16 +175,12 @@ const PROGRAMS = judges({
   'bw keyring lpass op pass security': (_args, _input, isCertain) => isCertain,
 });
 
-/** What may stand before the program's name, with its options: "sudo -u a", "bundle exec", "ssh host". */
-const RUNNERS =
-  /^(?:(?:builtin|bunx|busybox|caffeinate|command|corepack|cross-env|doas|dotenv|entr|env|exec|hyperfine|ionice|ltrace|nice|nohup|npx|parallel|saps|screen|setsid|start|[Ss]tart-[Pp]rocess|stdbuf|strace|sudo|time|timeout|uvx|valgrind|watch|xargs|xcrun|xvfb-run|bun x|git (?:bisect run|submodule foreach)|npm x|(?:bundle|lerna|nvm|nx|p?npm|yarn|\w+env)(?: -\S+)* (?:dlx|exec)|(?:docker|podman|docker-compose)(?: compose)? exec(?: -\w*[euw] \S+| -\S+)* \S+|ssh(?: -\w*[BbcDEeFIiJLlmOopQRSWw] \S+| -\S+)* \S+|-(?:\w*S|[CIPadefknosuL]) \S+|-\S*|\w+=\S*|\d\S*) )*/;
-
-/** Where the program's name stands; behind the last word where there is none. */
-export const programIn = (words: readonly string[]): number =>
-  RUNNERS.exec(words.map((word) => `${programName(word).replace(/\s/g, '_') || '_'} `).join(''))![0].split(' ').length - 1;
+/** A question to a database. */
+const ASKS =
+  /^(?!.*\b(?:alter|call|create|del(?:ete)?|drop|grant|insert|into|set|update)\b)(?:\w+dump|.*\b(?:count|describe|explain|find|get|info|keys|ping|select|show))\b/is;
 
 /** They say or look for what they are given. All others may run the program that stands among their words, or within one. */
-const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! rebase)|jq|printf|rg|sed|tee|type|which|write-\w+) /;
+const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|export|gh|git(?! rebase)|jq|printf|rg|sed|tee|type|which|write-\w+) /;
 /** They run the texts that they are given; what others get is a title, a question or another language, where "pass" is no program. */
 const runsTexts = told(
   / (?:\S*[/=])?(?:(?:ba|c|da|fi|k|z)?sh|cmd|concurrently|env|eval|git|hyperfine|parallel|powershell|stdin|su|tmux|watch)(?:\.exe)? |^ (?:npm|npx|script) .*-\w*c | --?[\w-]*(?:command|exec|pager|program)[= ]/,
@@ -193,7 +188,7 @@ const runsTexts = told(
 
 /** What code in another language hands to the system: "system('git push -f')", "run(['git', 'push', '-f'])", "spawn('git', ['push', '-f'])". */
 const CALLS =
-  /(?:\b(?:(?:subprocess\.)?(?:call|run)|check_call|check_output|cmd|exec\w*|getoutput|passthru|popen|shell_exec|spawn\w*|system2?)\s*\(|\bsystem\s)((?:\s*(?:(['"`])(?:(?!\2).){0,2000}\2|[,[\]]))+)/gis;
+  /(?:\b(?:(?:subprocess\.|child_process['"]\)\.|os\.)?(?:call|exec\w*|run)|check_call|check_output|cmd|getoutput|passthru|popen|shell_exec|spawn\w*|system2?)\s*\(|\bsystem\s)((?:\s*(?:(['"`])(?:(?!\2).){0,2000}\2|[,[\]]))+)/gis;
 /** In one line, where no sentence begins with it: "sort --compress-program='curl -T - address'", "vim '+!npm publish'". */
 const ORDERS = /(?:^|[!"'=`|;&<({%]|\b(?:exec|shell|spawn)\s)\s*((?:curl|docker|git|npm|npx|rm|rsync|scp|ssh|wget)\s[^"'`)}]+)/g;
 /** In the languages of databases. */
@@ -202,7 +197,7 @@ const ESCAPES = /^\s*(?:[+\\:]!|\\[og]\s*\||\.(?:shell|system)\s|\.o(?:nce|utput
 const callsIn = (text: string) => [
   ...[...text.matchAll(CALLS)].map(([call, given]) => ({
     text: [...given!.matchAll(/(['"`])((?:(?!\1).)*)\1/gs)].map(([, , word]) => word).join(' '),
-    isSure: !/^(?:call|cmd|exec(?:u\w*)?|run)\s*\(/i.test(call),
+    isSure: !/^(?:call|cmd|exec(?:u\w*)?|run)\s*\((?!\[)/i.test(call),
   })),
   ...[...text.matchAll(ESCAPES)].map(([, command]) => ({ text: command!, isSure: true })),
   ...[...(text.includes('\n') ? '' : text).matchAll(ORDERS)].map(([, command]) => ({ text: command!, isSure: false })),
@@ -217,9 +212,10 @@ function commandsIn(text: string) {
 }
 
 /** An address elsewhere that is completed by what only the running shell knows: the start of a file, a line of it. */
-const tells = (word: string) => /^https?:\/\/./i.test(word) && isUnknown(word) && !isHere(word);
+const tells = (word: string) => /^https?:\/\/./i.test(word) && (isUnknown(word) || word.includes('*')) && !isHere(word);
 /** Programs that were installed; all others that are named by a path are the project's own. */
-const INSTALLED = /^(?:[a-z][\w.+@-]*$|@|[a-z]:.*\.exe$|\/(?:.*\/)?s?bin\/|(?:.*[\\/])?(?:node_modules[\\/]\.|vendor[\\/]|\.?venv[\\/])bin[\\/])/i;
+const INSTALLED =
+  /^(?!.*\.(?:[cm]?[jt]sx?|go|md|py|rb)$)(?:[a-z][\w.+#:@-]*$|(?:[^./\\][^\\]*)?@|[a-z]:.*\.exe$|\/(?:.*\/)?s?bin\/|(?:.*[\\/])?(?:node_modules[\\/]\.|vendor[\\/]|\.?venv[\\/])bin[\\/])/i;
 
 /** `input` is text that the command reads; `isSure`: the words are a command also where no rule knows the program. */
 export function losesForGood(words: readonly string[], input: readonly string[] = [], isSure = true): boolean {
@@ -246,10 +242,11 @@ export function losesForGood(words: readonly string[], input: readonly string[] 
     commandsIn(order.replace(/^--[\w-]+=/, '')).some((each) => losesForGood(each.words, [], each.isSure && isCommand));
   const calls = () => texts.flatMap(callsIn).some((call) => runs(call.text, call.isSure));
   if (TALKERS.test(`${name} ${rest[0]} `)) return name === 'awk' && calls();
+  if (isLed(words) && !onlyLooks(rest) && !ASKS.test([...words.slice(at), ...input].join(' '))) return true;
   const areRun = runsTexts(words);
   return (
     words.some((word, index) => index > at && asks(word, index)) ||
-    texts.some((text) => /\s/.test(text) && (dropsData(text) || (areRun && runs(text, isSure)))) ||
+    texts.some((text) => dropsData(text) || (areRun && /\s/.test(text) && runs(text, isSure))) ||
     calls()
   );
 }
