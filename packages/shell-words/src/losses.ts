@@ -2,6 +2,7 @@
  * Which commands are asked for in every mode: they take away what can't be brought back, hand something out, or change the computer
  * itself. Harmless programs pass, those below are judged by what they are told, and all others may only look.
  */
+import { dropsData, onlyAsks } from './databases';
 import { TOKEN, UNKNOWN } from './expand';
 import { isHarmless, onlyLooks, PACKAGES, TOOLS } from './harmless';
 import { readCommand } from './read';
@@ -56,8 +57,11 @@ const GIT = judges({
   'maintenance remote': first(/^(?:add|register|remove|rm|set-url|start|stop|unregister)$/),
   // An address is none of the project's own places, and from some the web gets it.
   push: (args) =>
-    any('fd', 'force force-with-lease mirror prune delete repo', new RegExp(`^[+:${UNKNOWN}]|^(?:dokku|heroku)$|gh-pages$`))(args) ||
-    told(/^ (?:(?:-o|--push-option) \S+ |-(?!o |-push-option )\S+ )*[^- ]\S*:/)(args),
+    any(
+      'fd',
+      'force force-with-lease mirror prune delete repo',
+      new RegExp(`^[+:${UNKNOWN}]|(?:^|[:/])(?:azure|dokku|gh-pages|heroku|live|prod(?:uction)?)$`),
+    )(args) || told(/^ (?:(?:-o|--push-option) \S+ |-(?!o |-push-option )\S+ )*[^- ]\S*:/)(args),
   'symbolic-ref': (args) => any('d', 'delete')(args) || plain(args).length > 1,
   tag: any('df', 'delete force'),
 });
@@ -74,26 +78,6 @@ const git: Judge = (args, _, isCertain) => {
   return at < args.length && (GIT.get(args[at]!)?.(args.slice(at + 1), [], true) ?? isCertain);
 };
 
-const DROPS =
-  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|keyspace|extension|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b|\bdrop\s[^;]{1,200}\scascade\b|\bcopy\s[^;]{1,500}\s(?:program\s*'|to\s*'\w+:\/\/)|\.(?:flush(?:all|db)|drop_?database|terminate_instances|all\(\)\.delete)\(|::truncate\(/i;
-/** Changes of a table's rows, with the condition that they name, if any. */
-const DELETED =
-  /\bdelete\s+from\s+[\w."`[\]]+(?:\s+(?:as\s+)?(?!where\b|using\b)\w+)?(?:\s+using\s[^;']*?)?(?:\s+where\b((?:'[^']*'|[^;'])*))?(?=\s*(?:[;'"`)]|(?:limit|order|returning)\b|$))/gi;
-const UPDATED = /\bupdate\s+(?:only\s+)?[\w."`[\]]+(?:\s+(?:as\s+)?\w+)?\s+set\s+[\w."`]+\s*=(?:'[^']*'|[^;'])*?(?:\bwhere\b((?:'[^']*'|[^;'])*))?(?=;|$)/gi;
-/** A condition that every row fits: it names no column, or asks only that there is something in one. */
-const fitsAll = (condition: string) =>
-  condition
-    .replace(/'[^']*'/g, (text) => (/^'%+'$/.test(text) ? '%' : '0'))
-    .replace(/[()]/g, ' ')
-    .split(/\bor\b/i)
-    .some((part) => {
-      const names = part.replace(/\b(?:true|false|not|null|is|and|like|in|between)\b/gi, '').match(/[a-z_]\w*/gi);
-      return !names || /^([\w.]+)\s*(?:=|[<>]=)\s*\1$|^[\w.]+\s*(?:is\s+not\s+null|like\s+%|>\s*-\d+|>=?\s*0)$/i.test(part.trim());
-    });
-const dropsData = (given: string) => {
-  const text = given.replace(/\/\*[\s\S]*?\*\//g, ' ');
-  return DROPS.test(text) || [...text.matchAll(DELETED), ...text.matchAll(UPDATED)].some(([, condition]) => condition === undefined || fitsAll(condition));
-};
 /** How tools call it when others get something, or when something is gone afterwards: "uploadArchives", but no "UploadTest". */
 const ENDS =
   /^(?:\S*[:=]|[\w-]*[-.])?(?:delete|deploy|destroy|drop|jib|(?:un)?publish(?!.*local)\w*|purge|push|release:\w+|secrets|sonar|submit|tunnel|upload|yank)(?:[-:].*)?$/i;
@@ -105,10 +89,12 @@ const takesBack = told(
 const tool = (args: readonly string[]) => takesBack(args) || ((args[0] === 'release' || args.some(ends)) && !told(/ --dry-run (?!.*dry-run)/)(args));
 
 /** Settings that every later command obeys, also in other projects: all but looking at them asks. */
-const setsUp = told(/^ (?:-\S+ )*(?:access|c|config|deprecate|dist-tag|owner|set|token) (?:-\S+ )*(?!-|get(?!.*_auth)|info|list|ls |path|show)\S/);
+const setsUp = told(
+  /^ (?:-\S+ )*(?:access|c|config|deprecate|dist-tag|hook|org|owner|profile|set|team|token) (?:-\S+ )*(?!-|get(?!.*_auth)|info|list|ls |path|show|version)\S/,
+);
 /** A package's name tells whose it is; an address may give something else each time. What else gets one looks names up there, or visits a page. */
 const isFromAddress = told(
-  /^ (?:-\S+ |add |exec |run )*(?:(?:add|i|install) (?:.* )?(?<! -[cfi] | --\S*(?:links|registry|source|url) ))?(?:(?:[\w.-]+@)?(?:gist|git\+\w+|github|https?):|(?<! -[er] )[\w-]+\/[\w-]+ )/,
+  /^ (?:-\S+ |add |exec |run )*(?:(?:add|i|install) (?:.* )?(?<! -[cfi] | --\S*(?:links|registry|source|url) ))?(?:(?:[\w.-]+@)?(?:gist|git\+\w+|github|https?):|(?<! -[er] | run )[\w-]+\/[\w-]+ )/,
 );
 const manager = (args: readonly string[]) => tool(args) || setsUp(args) || isFromAddress(args);
 
@@ -130,6 +116,10 @@ const looksThere = (text: string) =>
       (READS.test(written.join(' ')) || (written[1] !== 'pull' && onlyLooks(written.slice(1)))) && !redirects.some(({ writes }) => writes),
   );
 
+/** Steps that stay with the images and containers of this computer; volumes hold what nothing brings back. */
+const CONTAINERS =
+  /^(?:-\S+ )*(?:(?:buildx|container|image|network|system(?= df)|volume(?= create)|compose(?: -\S+(?: [^\s-]\S*)??)*?) )?(?:attach|bake|build|commit|config(?= -|$)|connect|cp|create|df|disconnect|down|events|exec|export|images|import|kill|load|login|logout|pause|port|pull|rename|restart|rmi?|run|save|start|stats|stop|tag|unpause|up|wait|watch)(?: |$)/;
+
 /** These are judged by what they are told. */
 const PROGRAMS = judges({
   ...SENDERS,
@@ -144,18 +134,20 @@ const PROGRAMS = judges({
   'killall pkill': any('uU', 'euid uid user'),
   // As the administrator, everything on the computer.
   'doas sudo': (args, _, isCertain) => isCertain && !INSTALLS.test(args.join(' ')),
+  'saps start start-process': told(/ runas /i),
   crontab: (args, _, isCertain) => isCertain && !args.includes('-l'),
   'set-executionpolicy': (args) => !told(/ process /i)(args),
   git,
-  'docker docker-compose podman': (args) =>
+  'docker docker-compose podman': (args, _, isCertain) =>
+    (isCertain && args.length > 0 && !CONTAINERS.test(args.join(' ')) && !onlyLooks(args)) ||
     // Every one that another command lists, of whichever project.
     (told(/ (?:kill|pause|restart|rmi?|stop) /)(args) && args.some((word) => word === TOKEN || word === UNKNOWN)) ||
-    told(
-      / --(?:privileged(?:=true)?|pid[= ]host|push) |^ -(?:H|c|-host|-context)| (?:context use|prune|system reset) |^ (?:-\S+ )*(?:(?:compose|image|manifest) (?:-\S+ \S+ )*)?push | (?:machine|secret|service|stack|volume) (?:rm|remove) | (?:down|rm) (?:.* )?(?:-[a-z]*v|--vol)/,
-    )(args),
+    told(/ --(?:privileged(?:=true)?|pid[= ]host) | find .*-delete |^ -(?:H|c|-host|-context)| (?:down|rm) (?:.* )?(?:-[a-z]*v|--vol)/)(args),
   ssh: (args, input, isCertain) =>
     isCertain &&
-    (told(/^ (?:-\S+ (?:[^- ]\S* )?)*-\w*R|RemoteForward/)(args) || ![` ${args.join(' ')}`.replace(new RegExp(`^${SSH} ?`), ''), ...input].every(looksThere)),
+    (told(/^ (?:-\S+ (?:[^- ]\S* )?)*-\w*R|RemoteForward/)(args) ||
+      args.some(isUnknown) ||
+      ![` ${args.join(' ')}`.replace(new RegExp(`^${SSH} ?`), ''), ...input].every(looksThere)),
   'clickhouse-client duckdb mariadb mongosh mysql psql redis-cli sqlcmd sqlite3': (args, input) =>
     told(/\b(?:truncate\s+\w|flush(?:all|db)\b|drop(?:Database)?\(|(?:deleteMany|remove)\(\{\s*\})/i)([...args, ...input]),
   pg_restore: any('c', 'clean'),
@@ -175,12 +167,10 @@ const PROGRAMS = judges({
   'bw keyring lpass op pass security': (_args, _input, isCertain) => isCertain,
 });
 
-/** A question to a database. */
-const ASKS =
-  /^(?!.*\b(?:alter|call|create|del(?:ete)?|drop|grant|insert|into|set|update)\b)(?:\w+dump|.*\b(?:count|describe|explain|find|get|info|keys|ping|select|show))\b/is;
-
 /** They say or look for what they are given. All others may run the program that stands among their words, or within one. */
 const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|export|gh|git(?! rebase)|jq|printf|rg|sed|tee|type|which|write-\w+) /;
+/** An option by which others get something, whatever the program. */
+const offers = told(/ --(?:deploy|push|record|share|upload)[ =]/);
 /** They run the texts that they are given; what others get is a title, a question or another language, where "pass" is no program. */
 const runsTexts = told(
   / (?:\S*[/=])?(?:(?:ba|c|da|fi|k|z)?sh|cmd|concurrently|env|eval|git|hyperfine|parallel|powershell|stdin|su|tmux|watch)(?:\.exe)? |^ (?:npm|npx|script) .*-\w*c | --?[\w-]*(?:command|exec|pager|program)[= ]/,
@@ -215,12 +205,12 @@ function commandsIn(text: string) {
 const tells = (word: string) => /^https?:\/\/./i.test(word) && (isUnknown(word) || word.includes('*')) && !isHere(word);
 /** Programs that were installed; all others that are named by a path are the project's own. */
 const INSTALLED =
-  /^(?!.*\.(?:[cm]?[jt]sx?|go|md|py|rb)$)(?:[a-z][\w.+#:@-]*$|(?:[^./\\][^\\]*)?@|[a-z]:.*\.exe$|\/(?:.*\/)?s?bin\/|(?:.*[\\/])?(?:node_modules[\\/]\.|vendor[\\/]|\.?venv[\\/])bin[\\/])/i;
+  /^(?!.*\.(?:[cm]?[jt]sx?|go|md|py|rb)$)(?:[a-z][\w.+@-]*$|(?:[^./\\][^\\]*)?@|[a-z]:.*\.exe$|\/(?:.*\/)?s?bin\/|(?:.*[\\/])?(?:node_modules[\\/]\.|vendor[\\/]|\.?venv[\\/])bin[\\/])/i;
 
 /** `input` is text that the command reads; `isSure`: the words are a command also where no rule knows the program. */
 export function losesForGood(words: readonly string[], input: readonly string[] = [], isSure = true): boolean {
   const at = programIn(words);
-  const program = /\s/.test(words[at] ?? ' ') ? '' : words[at]!;
+  const program = /\s/.test(words[at] ?? ' ') ? '' : words[at]!.replace(/^(?:jsr:|nixpkgs#|npm:)/, '');
   const name = nameOf(program);
   const rest = words.slice(at + 1);
   const asks = (word: string, index: number) => {
@@ -242,7 +232,8 @@ export function losesForGood(words: readonly string[], input: readonly string[] 
     commandsIn(order.replace(/^--[\w-]+=/, '')).some((each) => losesForGood(each.words, [], each.isSure && isCommand));
   const calls = () => texts.flatMap(callsIn).some((call) => runs(call.text, call.isSure));
   if (TALKERS.test(`${name} ${rest[0]} `)) return name === 'awk' && calls();
-  if (isLed(words) && !onlyLooks(rest) && !ASKS.test([...words.slice(at), ...input].join(' '))) return true;
+  if (isLed(words) && !onlyLooks(rest) && !onlyAsks([...words.slice(at), ...input].join(' '))) return true;
+  if (offers(rest)) return true;
   const areRun = runsTexts(words);
   return (
     words.some((word, index) => index > at && asks(word, index)) ||

@@ -11,16 +11,16 @@ const RUNNERS = new RegExp(
   `^(?:(?:${[
     // The program follows them.
     'builtin|bunx|busybox|caffeinate|command|corepack|cross-env|doas|dotenv(?: -f \\S+)?|entr|env|exec|hyperfine|ionice|ltrace|nice|nohup|npx|parallel|saps',
-    'screen|setsid|start|[Ss]tart-[Pp]rocess|stdbuf|strace|sudo|time|timeout|uvx|valgrind|watch|xargs(?: -d \\S+)?|xcrun|xvfb-run',
+    'screen(?: -r \\S+)?|setsid|start|[Ss]tart-[Pp]rocess|stdbuf|strace|sudo|time|timeout|uvx|valgrind|watch|xargs(?: -d \\S+)?|xcrun|xvfb-run',
     // It follows a step of theirs.
     String.raw`git (?:bisect run|submodule foreach)|go run(?! \.)|nix (?:run|shell)|perf (?:record|stat)|tmux (?:new|split)\S*|direnv exec \S+`,
     String.raw`(?:bun|npm)(?: -\S+)* x|(?:asdf|bundle|fd|lerna|nvm|nx|p?npm|yarn|\w+env)(?: \S+){0,3}? (?:dlx|exec|--exec\S*|-[xX])`,
-    String.raw`(?:conda|deno|hatch|mamba|pdm|pipenv|pipx|poetry|rye|uv)(?: \S+){0,3}? run`,
-    // It runs in a container, or on another computer.
-    String.raw`(?:docker|podman|docker-compose)(?: \S+){0,5}? (?:exec|run)${CONTAINER} \S+`,
+    String.raw`(?:conda|deno|mamba|pipenv|pipx|poetry|uv)(?: \S+){0,3}? run`,
+    // It runs in a container, or on another computer. Who names an image as "maker/program" hands words to its program.
+    String.raw`(?:docker|podman|docker-compose)(?: \S+){0,5}? (?:exec|run)${CONTAINER} [^\s/-][^\s/]*(?= )`,
     `ssh${SSH}`,
     // Options, settings and numbers belong to those before.
-    String.raw`-(?:\w*S|[CIenosu]|-(?:from|package|python|with)) \S+|-\S*|\w+=\S*|[^\w./~@]\S*|\d\S*`,
+    String.raw`-(?:\w*S|[CIenosu]|-(?:extra|from|group|package|python|with)) \S+|-\S*|\w+=\S*|[^\w./~@]\S*|\d\S*`,
   ].join('|')}) )*`,
 );
 

@@ -30,13 +30,15 @@ const WAYS = /^(?:[xU]|connect-to|dns-.*|doh-url|interface|noproxy|proxy.*|prepr
 const curl: Judge = (args) => {
   const addresses: string[] = [];
   const data: string[] = [];
-  let [isSending, isGet, isLed] = [false, false, false];
+  let [isSending, isGet, isLed, isDeleting] = [false, false, false, false];
   const take = (name: string, value: string) => {
     isLed ||= WAYS.test(name);
     if (name === 'url') addresses.push(value);
     else if (/^d(?:ata.*)?$/.test(name)) data.push(value);
-    else if (/^(?:X|request)$/.test(name)) isSending ||= !/^(?:GET|HEAD|OPTIONS)$/i.test(value);
-    else isSending ||= !(VALUES.test(name) || WAYS.test(name)) || (/^(?:H|header)$/.test(name) && value.startsWith('@'));
+    else if (/^(?:X|request)$/.test(name)) {
+      isSending ||= !/^(?:GET|HEAD|OPTIONS)$/i.test(value);
+      isDeleting ||= /^DELETE$/i.test(value);
+    } else isSending ||= !(VALUES.test(name) || WAYS.test(name)) || (/^(?:H|header)$/.test(name) && value.startsWith('@'));
   };
   for (let at = 0; at < args.length; at++) {
     const word = args[at]!;
@@ -56,6 +58,8 @@ const curl: Judge = (args) => {
   isSending ||= addresses.some((address) => /^(?!https?:|s?ftps?:|file:)\w+:\/\//i.test(address));
   // With "-G" they are only a part of the address, unless they stand in a file.
   isSending ||= data.some((text) => !isGet || /^[^=]*@/.test(text) || isUnknown(text));
+  // "/items/3" is one thing, and "/items" all of them.
+  if (isDeleting && !addresses.every((address) => /[^:/]\/[^/]+\/[^/]/.test(address))) return true;
   return (isSending || args.some(isUnknown)) && (isLed || !addresses.length || !addresses.every(isHere));
 };
 
@@ -105,7 +109,7 @@ const SERVICES =
   /(?:\b(?:import|from|require\(['"])\s*(?:@aws-sdk|azure|boto3|docker|fabric|github|google\.cloud|huggingface_hub|kubernetes|nodemailer|paramiko|slack_sdk|stripe|telegram|tweepy|yagmail)\b|\bboto3).{0,2000}\.\w*(?:create|delete|post|prune|put|run|send|stop|terminate|upload)\w*\(|\b(?:send(?:[Mm]ail|_message)|stor(?:binary|lines)|fsockopen|fput)\(|\bmail\(['"]|\b(?:create_connection|createConnection|\bnet['"]?\)?\.connect|TCPSocket\.new|WebSocket|socket\(\).{0,200}\.connect)\(.{0,2000}(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
 /** A request that hands over more than its address, or completes that with what a file holds. */
 const HANDS_OVER =
-  /\b(?:requests|httpx)\.(?:delete|patch|post|put)\(|\brequest\(\s*['"](?:delete|patch|post|put)\b|\b(?:fetch|file_get_contents|get|urlopen)\((?:[^)\n]|\(['"][\w:]+['"]\))*\b(?:open|read\w*|file_get_contents)\(/i;
+  /\b(?:requests|httpx)\.(?:delete|patch|post|put)\(|\brequest\(\s*['"](?:delete|patch|post|put)\b|\b(?:fetch|file_get_contents|(?:axios|https?|httpx|requests)['"]?\)?\.get|urlopen)\((?:[^)\n]|\(['"][\w:]+['"]\)){0,300}\b(?:open|read\w*|file_get_contents)\(/i;
 /**
  * What small programs say to send something; one that lies in a file could say anything. Each language has its own words: often
  * a program in one puts code of another into a file.
@@ -139,7 +143,7 @@ export const SENDERS: Record<string, Judge> = {
   ffmpeg: (args) => args.some((word, index) => args[index - 1] !== '-i' && /(?:^|[|\]])(?!file:)\w+:\/\//.test(word) && !isHere(word)),
   // Or they run what they fetch.
   'python python3': code(
-    /^(?=.*\b(?:aiohttp|httpx|requests|urllib)\b).*(?:\.(?:delete|patch|post|put)\(|(?<![.\w])post\(|\b(?:Request|urlopen)\(.*\bdata\s*=)|(?<![.\w])(?:exec|eval)\(/is,
+    /^(?=.*\b(?:aiohttp|httpx|requests|urllib)\b).*(?:\.(?:delete|patch|post|put)\(|(?<![.\w])post\(|\b(?:Request|urlopen)\(.{0,500}\bdata\s*=)|(?<![.\w])(?:exec|eval)\(/is,
   ),
   node: runsScript,
   'julia perl php rscript ruby': code(/\bhtt[pr](?:\.|::)(?:delete|patch|post|put)|->(?:patch|post|put)\(|\bCURLOPT_POST|(?<![.\w])eval\b/i),
