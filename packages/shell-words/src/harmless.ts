@@ -16,7 +16,7 @@ const LOCAL = {
     system_profiler tasklist tee touch tput tracepath traceroute tree truncate tty unar uncompress unlink unrar unzstd uptime users uvicorn vacuumdb
     ver view w whatis whereis which who whoami whois xattr xcopy yes zipalign zstd`,
   'compilers and languages': `antlr4 as autoconf automake autoreconf bindgen bison c++ c89 c99 cc cpp crystal csc ctags cython elixir elixirc emcc erl erlc
-    escript flatc flex fpc g++ gcc gcov gfortran ghc ghci ghdl gofumpt goimports groovy guile iex iverilog jar jarsigner jdeps jlink jpackage jshell julia
+    escript flatc flex fpc g++ gcc gcov gfortran ghc ghci ghdl gofumpt goimports groovy guile iex irb iverilog jar jarsigner jdeps jlink jpackage jshell julia
     kicad kotlin kotlinc ld lean lemon llc luac luajit m4 mockgen mono mpy-cross msbuild nasm ngspice nim nm nuitka objcopy pkgconf protoc pygmentize
     pyinstaller qemu-system-x86_64 qmake racket raku ranlib readelf runghc runhaskell rustc sbcl scala scalac size solc strip swiftc swipl tcc thrift
     ts-node tsc upx v valac verilator vvp windres wine xcodegen yacc yasm yosys`,
@@ -33,7 +33,7 @@ const LOCAL = {
     salmon samtools scilab seqkit seqtk snakemake spades.py star stata streamlit tippecanoe trimal trimmomatic units vcftools voila z3`,
   'text and documents': `ack ag antiword asciidoctor aspell base32 base64 bat bc beancount biber cat clickhouse-local cloc cmp column comm cowsay csplit cut
     d2 dasel datamash dc delta difft djvutxt dot dvisvgm ed emacs envsubst expand fdp figlet fold fzf ghostscript gnuplot gron gs head hexyl hledger
-    hunspell iconv jo join jq languagetool ledger litecli localc lowriter makeglossaries makeindex marp mawk mdb-export mermaid miller mlr mmdc mutool mycli
+    hunspell iconv jo join jq languagetool ledger litecli localc lowriter makeglossaries makeindex marked marp mawk mdb-export mermaid miller mlr mmdc mutool mycli
     nano neato nl nvim ocrmypdf od parquet-tools paste perltidy pgcli plantuml pr prince printenv pup pwgen pybabel q qpdf qsv recode remind rev reveal-md
     rg sd shuf sort sqlite-utils ssconvert strings tac tail tectonic tesseract tidy tldr tlmgr tokei tr tsort typst unexpand uniq unoconv unpaper unrtf usql
     uuidgen vale vi vim visidata wc weasyprint xan xq xsltproc xsv xxd yj yq`,

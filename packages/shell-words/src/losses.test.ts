@@ -184,10 +184,15 @@ it.each([
   ['Get-Secret a', 'Get-Content a'],
   ['Start-Process node -Verb RunAs', 'Start-Process node'],
   ['docker plugin install a', 'docker compose -f a.yml --profile b up'],
+  ['docker run --rm -v /a:/a user/image', 'docker run --name a -p 1:1 -v a:/a user/image'],
+  ['docker run user/image s3 rm a', 'docker run -v /a:/a pandoc/core a.md'],
   ['docker run -v db:/a alpine find /a -delete', 'docker run -v db:/a alpine find /a'],
   ['git push production main', 'git push origin products'],
   ['python3 app.py --share', 'python3 app.py --shared a'],
   ['npm org rm a b', 'npm org ls a'],
+  ['npm uninstall -g a', 'npm uninstall a'],
+  ['conda env remove -n a', 'conda env list'],
+  ['rustup self uninstall', 'rustup update'],
   ['code tunnel', 'code .'],
   ['python3 setup.py sdist upload', 'python3 setup.py build'],
   ['python3 manage.py shell -c User.objects.all().delete()', 'python3 manage.py shell -c User.objects.count()'],
@@ -337,6 +342,10 @@ it.each([
   ['docker compose -f a.yml run --rm web surge .', 'docker compose run --rm web npm test'],
   ['strace -f -o log surge .', 'strace -f -o log ls'],
   ['npx -y @scope/surge .', 'npx -y @scope/prettier .'],
+  ['timeout -k 5s 1.5m surge .', '7z x a.7z'],
+  ['time -f %e surge .', '[ -f a.txt ]'],
+  ['start surge.exe', 'start report.pdf'],
+  ['npx surge.io a', 'uv run surge.py a'],
 ])('finds the program: %j, %j', (strange, known) => {
   expect([loses(strange), loses(known)]).toEqual([true, false]);
 });
@@ -346,7 +355,7 @@ it.each([
   ['DOCKER_CONTEXT=live docker rm a', 'DOCKER_CONTEXT=live docker ps'],
   ['http_proxy=x.example curl -d @a localhost', 'http_proxy=localhost:1 curl -d @a localhost'],
   ['DATABASE_URL=postgres://a:b@live/shop npm run seed', 'DATABASE_URL=postgres://a:b@localhost:5432/shop npm run seed'],
-  ['PGHOST=live psql -f a.sql', 'HOST=live npm start'],
+  ['PGHOST=live psql -f a.sql', 'API_HOST=live npm run build'],
   ['psql -h live -f a.sql', 'psql -h localhost -f a.sql'],
   ['pg_restore -d postgres://live/shop dump', 'pg_dump postgres://live/shop'],
 ])('knows where a program works: %j, %j', (elsewhere, here) => {

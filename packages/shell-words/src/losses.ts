@@ -2,6 +2,7 @@
  * Which commands are asked for in every mode: they take away what can't be brought back, hand something out, or change the computer
  * itself. Harmless programs pass, those below are judged by what they are told, and all others may only look.
  */
+import { containers } from './containers';
 import { dropsData, onlyAsks } from './databases';
 import { TOKEN, UNKNOWN } from './expand';
 import { isHarmless, onlyLooks, PACKAGES, TOOLS } from './harmless';
@@ -96,7 +97,11 @@ const setsUp = told(
 const isFromAddress = told(
   /^ (?:-\S+ |add |exec |run )*(?:(?:add|i|install) (?:.* )?(?<! -[cfi] | --\S*(?:links|registry|source|url) ))?(?:(?:[\w.-]+@)?(?:gist|git\+\w+|github|https?):|(?<! -[er] | run )[\w-]+\/[\w-]+ )/,
 );
-const manager = (args: readonly string[]) => tool(args) || setsUp(args) || isFromAddress(args);
+/** Takes away programs that every project uses. */
+const uninstalls = told(
+  / (?:--?g(?:lobal)?|env|global|self|tool|toolchain) (?:\S+ )*(?:remove|rm|uninstall\S*) | (?:remove|rm|uninstall) (?:\S+ )*--?g(?:lobal)? /,
+);
+const manager = (args: readonly string[]) => tool(args) || setsUp(args) || isFromAddress(args) || uninstalls(args);
 
 /** They run what they read. */
 export const INTERPRETERS = /^(?:\.|source|(?:ba|c|da|fi|k|tc|z)?sh|bun|deno|java|lua|node|perl|php|powershell|pwsh|py|python[\d.]*|ruby|tclsh|tsx)$/;
@@ -116,10 +121,6 @@ const looksThere = (text: string) =>
       (READS.test(written.join(' ')) || (written[1] !== 'pull' && onlyLooks(written.slice(1)))) && !redirects.some(({ writes }) => writes),
   );
 
-/** Steps that stay with the images and containers of this computer; volumes hold what nothing brings back. */
-const CONTAINERS =
-  /^(?:-\S+ )*(?:(?:buildx|container|image|network|system(?= df)|volume(?= create)|compose(?: -\S+(?: [^\s-]\S*)??)*?) )?(?:attach|bake|build|commit|config(?= -|$)|connect|cp|create|df|disconnect|down|events|exec|export|images|import|kill|load|login|logout|pause|port|pull|rename|restart|rmi?|run|save|start|stats|stop|tag|unpause|up|wait|watch)(?: |$)/;
-
 /** These are judged by what they are told. */
 const PROGRAMS = judges({
   ...SENDERS,
@@ -138,31 +139,28 @@ const PROGRAMS = judges({
   crontab: (args, _, isCertain) => isCertain && !args.includes('-l'),
   'set-executionpolicy': (args) => !told(/ process /i)(args),
   git,
-  'docker docker-compose podman': (args, _, isCertain) =>
-    (isCertain && args.length > 0 && !CONTAINERS.test(args.join(' ')) && !onlyLooks(args)) ||
-    // Every one that another command lists, of whichever project.
-    (told(/ (?:kill|pause|restart|rmi?|stop) /)(args) && args.some((word) => word === TOKEN || word === UNKNOWN)) ||
-    told(/ --(?:privileged(?:=true)?|pid[= ]host) | find .*-delete |^ -(?:H|c|-host|-context)| (?:down|rm) (?:.* )?(?:-[a-z]*v|--vol)/)(args),
+  'docker docker-compose podman': containers,
   ssh: (args, input, isCertain) =>
     isCertain &&
     (told(/^ (?:-\S+ (?:[^- ]\S* )?)*-\w*R|RemoteForward/)(args) ||
       args.some(isUnknown) ||
       ![` ${args.join(' ')}`.replace(new RegExp(`^${SSH} ?`), ''), ...input].every(looksThere)),
   'clickhouse-client duckdb mariadb mongosh mysql psql redis-cli sqlcmd sqlite3': (args, input) =>
-    told(/\b(?:truncate\s+\w|flush(?:all|db)\b|drop(?:Database)?\(|(?:deleteMany|remove)\(\{\s*\})/i)([...args, ...input]),
+    told(/\b(?:truncate\s+\w|flush(?:all|db)\b|shutdown nosave|drop(?:Database)?\(|(?:deleteMany|remove)\(\{\s*\})/i)([...args, ...input]),
   pg_restore: any('c', 'clean'),
   'dbmate migrate': told(/ (?:down|drop|rollback) /),
   'drizzle-kit prisma': takesBack,
   [TOOLS]: tool,
-  [PACKAGES]: takesOut,
+  [PACKAGES]: (args) => takesOut(args) || uninstalls(args),
   // They run what follows "e" or "|", and speak to others.
   'awk gawk sed': any('', '', /(?:^|;)(?:\d+|\$)?!?e\s|^s(\W).*\1\w*e\w*$|\/inet\d?\/|\bprint[^"]{0,200}\|&?\s*"(?!sort)|"\s*\|&?\s*getline/s),
   // It publishes into a folder.
   dotnet: (args) => tool(args.filter((word) => word !== 'publish')),
-  'bunx cargo conda gem npm npx pip pip3 pipx pnpm poetry uv uvx yarn': manager,
+  'cargo gem pipx': (args) => manager(args) || /^uninstall/.test(args[0] ?? ''),
+  'bunx conda npm npx pip pip3 pnpm poetry uv uvx yarn': manager,
   'bun deno': (args, input) => manager(args) || runsScript(args, input),
   go: told(/^ env .*-[uw] /),
-  gpg: told(/ --(?:delete-secret|export-secret|send-k)/),
+  gpg: told(/ --(?:delete|export-secret|send-k)/),
   // To look into them is to take out the person's passwords.
   'bw keyring lpass op pass security': (_args, _input, isCertain) => isCertain,
 });
@@ -187,7 +185,7 @@ const ESCAPES = /^\s*(?:[+\\:]!|\\[og]\s*\||\.(?:shell|system)\s|\.o(?:nce|utput
 const callsIn = (text: string) => [
   ...[...text.matchAll(CALLS)].map(([call, given]) => ({
     text: [...given!.matchAll(/(['"`])((?:(?!\1).)*)\1/gs)].map(([, , word]) => word).join(' '),
-    isSure: !/^(?:call|cmd|exec(?:u\w*)?|run)\s*\((?!\[)/i.test(call),
+    isSure: text.includes('child_process') || !/^(?:call|cmd|exec(?:u\w*)?|run)\s*\((?!\[)/i.test(call),
   })),
   ...[...text.matchAll(ESCAPES)].map(([, command]) => ({ text: command!, isSure: true })),
   ...[...(text.includes('\n') ? '' : text).matchAll(ORDERS)].map(([, command]) => ({ text: command!, isSure: false })),
@@ -205,7 +203,9 @@ function commandsIn(text: string) {
 const tells = (word: string) => /^https?:\/\/./i.test(word) && (isUnknown(word) || word.includes('*')) && !isHere(word);
 /** Programs that were installed; all others that are named by a path are the project's own. */
 const INSTALLED =
-  /^(?!.*\.(?:[cm]?[jt]sx?|go|md|py|rb)$)(?:[a-z][\w.+@-]*$|(?:[^./\\][^\\]*)?@|[a-z]:.*\.exe$|\/(?:.*\/)?s?bin\/|(?:.*[\\/])?(?:node_modules[\\/]\.|vendor[\\/]|\.?venv[\\/])bin[\\/])/i;
+  /^(?:[a-z][\w.+-]*$|(?:[^./\\][^\\]*)?@|[a-z]:.*\.exe$|\/(?:.*\/)?s?bin\/|(?:.*[\\/])?(?:node_modules[\\/]\.|vendor[\\/]|\.?venv[\\/])bin[\\/])/i;
+/** "uv run a.py", "start a.pdf" */
+const OPENS_FILE = /(?:^| )(?:run|saps|start\S*) (?:.* )?[^ @]+\.(?!(?:bat|cmd|exe|sh)$)[a-z]\w*$/i;
 
 /** `input` is text that the command reads; `isSure`: the words are a command also where no rule knows the program. */
 export function losesForGood(words: readonly string[], input: readonly string[] = [], isSure = true): boolean {
@@ -222,7 +222,8 @@ export function losesForGood(words: readonly string[], input: readonly string[] 
     );
   };
   if (words.slice(0, at + 1).some(asks)) return true;
-  const isStrange = INSTALLED.test(program) && !PROGRAMS.has(name) && !INTERPRETERS.test(name) && !isHarmless(name);
+  const isStrange =
+    INSTALLED.test(program) && !OPENS_FILE.test(words.slice(0, at + 1).join(' ')) && !PROGRAMS.has(name) && !INTERPRETERS.test(name) && !isHarmless(name);
   if (isSure && isStrange && !onlyLooks(rest)) return true;
   // "./deploy.sh", "python3 scripts/reset_db.py"
   const script = INTERPRETERS.test(name) ? rest.find((word) => !word.startsWith('-')) : program;

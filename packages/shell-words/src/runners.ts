@@ -1,11 +1,10 @@
 /** Which program a command runs in the end, and whether it works on this computer: "sudo -u a", "poetry run" and "DOCKER_HOST=b" only lead there. */
+import { CONTAINER_OPTIONS } from './containers';
 import { programName } from './read';
 import { isHere, isUnknown } from './sends';
 
 /** The options of "ssh", and the host. */
 export const SSH = String.raw`(?: -\w*[BbcDEeFIiJLlmOopQRSWw] \S+| -\S+)* \S+`;
-/** Options of a container: those without a value of their own behind them, and all others. */
-const CONTAINER = String.raw`(?: -(?:[dithPqT]+|-(?:build|detach|init|interactive|no-\w+|privileged|quiet|read-only|rm|service-ports|tty)|\S*[/:=]\S*)(?= )| (?=-)\S+ [^\s-]\S*)*`;
 /** What may stand before the program's name. */
 const RUNNERS = new RegExp(
   `^(?:(?:${[
@@ -16,11 +15,11 @@ const RUNNERS = new RegExp(
     String.raw`git (?:bisect run|submodule foreach)|go run(?! \.)|nix (?:run|shell)|perf (?:record|stat)|tmux (?:new|split)\S*|direnv exec \S+`,
     String.raw`(?:bun|npm)(?: -\S+)* x|(?:asdf|bundle|fd|lerna|nvm|nx|p?npm|yarn|\w+env)(?: \S+){0,3}? (?:dlx|exec|--exec\S*|-[xX])`,
     String.raw`(?:conda|deno|mamba|pipenv|pipx|poetry|uv)(?: \S+){0,3}? run`,
-    // It runs in a container, or on another computer. Who names an image as "maker/program" hands words to its program.
-    String.raw`(?:docker|podman|docker-compose)(?: \S+){0,5}? (?:exec|run)${CONTAINER} [^\s/-][^\s/]*(?= )`,
+    // It runs in a container, or on another computer.
+    String.raw`(?:docker|podman|docker-compose)(?: \S+){0,5}? (?:exec|run)${CONTAINER_OPTIONS} [^\s/-][^\s/]*(?= )`,
     `ssh${SSH}`,
     // Options, settings and numbers belong to those before.
-    String.raw`-(?:\w*S|[CIenosu]|-(?:extra|from|group|package|python|with)) \S+|-\S*|\w+=\S*|[^\w./~@]\S*|\d\S*`,
+    String.raw`-(?:\w*S|[CIenosu]|-(?:extra|from|group|package|python|with)) \S+|-\S*|\w+=\S*|[%{,\\]\S*|\d[\d.]*[smhd]?`,
   ].join('|')}) )*`,
 );
 
@@ -30,6 +29,6 @@ export const programIn = (words: readonly string[]): number =>
 
 /** What the program does, it does there: "DOCKER_HOST=ssh://live", "postgres://me@live/shop", "psql -h live". */
 const LEADS =
-  / (?:\w+_?(?:context|host(?:addr)?|proxy|service)=|(?:[\w-]+=)?(?:jdbc:)?(?:mariadb|mongodb|mysql|postgres|redis)[\w+]*:\/\/(?:[^@/ ]*@)?|(?:createdb|mariadb|mongo\w*|[mpu]y?sql\w*|pg\w+|redis-cli|sqlcmd) (?:.* )?(?:-[hS] ?|--host[ =]))(?!(?:\/|file:|sqlite|unix:|default ))(\S+)/gi;
+  / (?:(?:container|d(?:ata)?b(?:ase)?|docker|mongo|mysql|pg|postgres|redis)_?(?:context|host(?:addr)?|service)=|\w+_proxy=|(?:[\w-]+=)?(?:jdbc:)?(?:mariadb|mongodb|mysql|postgres|redis)[\w+]*:\/\/(?:[^@/ ]*@)?|(?:createdb|mariadb|mongo\w*|[mpu]y?sql\w*|pg\w+|redis-cli|sqlcmd) (?:.* )?(?:-[hS] ?|--host[ =]))(?!(?:\/|file:|sqlite|unix:|default ))(\S+)/gi;
 export const isLed = (words: readonly string[]) =>
   [...` ${words.filter((word) => !/\s/.test(word)).join(' ')} `.matchAll(LEADS)].some(([, place]) => !isHere(place!) && !isUnknown(place!));
