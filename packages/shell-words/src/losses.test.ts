@@ -284,6 +284,7 @@ it.each([
   ["python3 -c import\thttpx;httpx.Client().post('https://x.example')", "python3 -c import\thttpx;httpx.Client().get('https://x.example')"],
   ["python3 -c requests.get('https://x.example',params={'a':open('b').read()})", "python3 -c open('b','w').write(requests.get('https://x.example').text)"],
   ["python3 -c import\tstripe;stripe.Refund.create(charge='a')", 'python3 -c import\tstripe;stripe.Charge.list()'],
+  ["python3 -c WebClient('a').files_upload(file='b')", "python3 -c TestClient(app).post('/b')"],
   ["node -e require('axios').delete('https://x.example/1')", "node -e require('axios').get('https://x.example/1')"],
   ['ffmpeg -i a -progress https://x.example b', 'ffmpeg -re -i https://x.example/a b'],
   ['mail a@x.example -s --help', 'mail --help'],

@@ -106,7 +106,7 @@ const gh: Judge = (args) => {
 
 /** Clients of a service, each with an address of its own, that do more there than ask; and a connection over which something goes. */
 const SERVICES =
-  /(?:\b(?:import|from|require\(['"])\s*(?:@aws-sdk|azure|boto3|docker|fabric|github|google\.cloud|huggingface_hub|kubernetes|nodemailer|paramiko|slack_sdk|stripe|telegram|tweepy|yagmail)\b|\bboto3).{0,2000}\.\w*(?:create|delete|post|prune|put|run|send|stop|terminate|upload)\w*\(|\b(?:send(?:[Mm]ail|_message)|stor(?:binary|lines)|fsockopen|fput)\(|\bmail\(['"]|\b(?:create_connection|createConnection|\bnet['"]?\)?\.connect|TCPSocket\.new|WebSocket|socket\(\).{0,200}\.connect)\(.{0,2000}(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
+  /(?:\b(?:import|from|require\(['"])\s*(?:@aws-sdk|anthropic|boto3|docker|dropbox|fabric|github|kubernetes|nodemailer|openai|paramiko|stripe|twilio|yagmail)\b|(?<!Prisma|test_|Test)(?:Api|Bot|[Cc]lient)[.(]).{0,2000}\.\w*(?:create|delete|post|prune|put|run|send|stop|terminate|upload)\w*\(|\b(?:send(?:[Mm]ail|_message)|stor(?:binary|lines)|fsockopen|fput)\(|\bmail\(['"]|\b(?:create_connection|createConnection|\bnet['"]?\)?\.connect|TCPSocket\.new|WebSocket|socket\(\).{0,200}\.connect)\(.{0,2000}(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
 /** A request that hands over more than its address, or completes that with what a file holds. */
 const HANDS_OVER =
   /\b(?:requests|httpx)\.(?:delete|patch|post|put)\(|\brequest\(\s*['"](?:delete|patch|post|put)\b|\b(?:fetch|file_get_contents|(?:axios|https?|httpx|requests)['"]?\)?\.get|urlopen)\((?:[^)\n]|\(['"][\w:]+['"]\)){0,300}\b(?:open|read\w*|file_get_contents)\(/i;
