@@ -171,7 +171,7 @@ const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|export|gh|git(?! rebase)|jq
 const offers = told(/ --(?:deploy|push|record|share|upload)[ =]/);
 /** They run the texts that they are given; what others get is a title, a question or another language, where "pass" is no program. */
 const runsTexts = told(
-  / (?:\S*[/=])?(?:(?:ba|c|da|fi|k|z)?sh|cmd|concurrently|env|eval|git|hyperfine|parallel|powershell|stdin|su|tmux|watch)(?:\.exe)? |^ (?:npm|npx|script) .*-\w*c | --?[\w-]*(?:command|exec|pager|program)[= ]/,
+  / (?:\S*[/=])?(?:(?:ba|c|da|fi|k|z)?sh|cmd|concurrently|env|eval|git|hyperfine|parallel|powershell|stdin|su|tmux|watch)(?:\.exe)? |^ (?:npm|npx|script) .*-(?:\w*c|-call) | --?[\w-]*(?:command|exec|pager|program)[= ]/,
 );
 
 /** What code in another language hands to the system: "system('git push -f')", "run(['git', 'push', '-f'])", "spawn('git', ['push', '-f'])". */

@@ -12,14 +12,14 @@ const RUNNERS = new RegExp(
     'builtin|bunx|busybox|caffeinate|command|corepack|cross-env|doas|dotenv(?: -f \\S+)?|entr|env|exec|hyperfine|ionice|ltrace|nice|nohup|npx|parallel|saps',
     'screen(?: -r \\S+)?|setsid|start|[Ss]tart-[Pp]rocess|stdbuf|strace|sudo|time|timeout|uvx|valgrind|watch|xargs(?: -d \\S+)?|xcrun|xvfb-run',
     // It follows a step of theirs.
-    String.raw`git (?:bisect run|submodule foreach)|go run(?! \.)|nix (?:run|shell)|perf (?:record|stat)|tmux (?:new|split)\S*|direnv exec \S+`,
-    String.raw`(?:bun|npm)(?: -\S+)* x|(?:asdf|bundle|fd|lerna|nvm|nx|p?npm|yarn|\w+env)(?: \S+){0,3}? (?:dlx|exec|--exec\S*|-[xX])`,
-    String.raw`(?:conda|deno|mamba|pipenv|pipx|poetry|uv)(?: \S+){0,3}? run`,
+    String.raw`git (?:bisect run|submodule foreach)|go run(?! \.)|nix (?:develop|run|shell)|perf (?:record|stat)|tmux(?: -\S+ \S+)* (?:new|split)\S*|direnv exec \S+`,
+    String.raw`(?:bun|deno|npm)(?: -\S+)* x|(?:asdf|bundle|fd|fnm|lerna|nvm|nx|p?npm|yarn|\w+env)(?: \S+){0,3}? (?:dlx|exec|--exec\S*|-[xX])`,
+    String.raw`(?:conda|deno|mamba|pipenv|pipx|poetry|uv|volta)(?: \S+){0,3}? run`,
     // It runs in a container, or on another computer.
     String.raw`(?:docker|podman|docker-compose)(?: \S+){0,5}? (?:exec|run)${CONTAINER_OPTIONS} [^\s/-][^\s/]*(?= )`,
     `ssh${SSH}`,
     // Options, settings and numbers belong to those before.
-    String.raw`-(?:\w*S|[CIenosu]|-(?:extra|from|group|package|python|with)) \S+|-\S*|\w+=\S*|[%{,\\]\S*|\d[\d.]*[smhd]?`,
+    String.raw`-(?:\w*S|[CIenosu]|-(?:env-file|extra|from|group|package|python|with)) \S+|-\S*|\w+=\S*|[%{,\\]\S*|\d[\d.]*[smhd]?`,
   ].join('|')}) )*`,
 );
 
