@@ -39,6 +39,8 @@ export interface Step {
   files: Values;
   /** Those of them that it may write. */
   written: Values;
+  /** "NAME=value", as set before the program or exported earlier. */
+  settings?: Values;
   /** Text given as input. */
   input: Values;
   /** The file that it reads as its input, where the text names one. */
@@ -307,8 +309,11 @@ export function followCommand(text: string, world: World): Step[] | null {
     const assigned = set.flatMap((each) => assign(each, read));
     // What a program finds in its environment it may use as it likes.
     const isHandedOn = words.length > 0 || set.some(({ name }) => world.env[name] !== undefined);
+    const exported = [...before.variables].flatMap(([name, values]) => (name.endsWith('=') ? values : []));
+    const settings = words.length ? [...exported, ...set.flatMap(({ name }) => read.known.variable(name).map((value) => `${name}=${value}`))] : [];
     note({
       words,
+      ...(settings.length && { settings }),
       // A function that the text has defined by then, whatever came before, is no program.
       programs: sameValues(before.variables.get(`${words[0]}()`) ?? [], ['defined']) ? 0 : programs,
       isPlain: expanded.every(({ length }) => length === 1),
@@ -336,7 +341,7 @@ export function followCommand(text: string, world: World): Step[] | null {
       return;
     }
     try {
-      visitText(value.replace(/^!/, ''), state, { ...frame, input: [] });
+      visitText(value.replace(/^[!|]/, ''), state, { ...frame, input: [] });
     } catch (error) {
       if (!(error instanceof Unreadable)) throw error; // any other text
     }
@@ -418,7 +423,16 @@ export function followCommand(text: string, world: World): Step[] | null {
         const found = /^(\w+)\+?=(.*)$/s.exec(word);
         return found ? [[found[1]!, [found[2]!]] as const] : [];
       });
-      return both(withVariables(state, entries));
+      const after = withVariables(state, entries);
+      if (name !== 'export') return both(after);
+      const names = rest.map((word) => word.replace(/\+?=.*/s, ''));
+      // Under "NAME=" stands what programs find.
+      return both(
+        withVariables(
+          after,
+          names.map((each) => [`${each}=`, after.variables.get(each)?.map((value) => `${each}=${value}`) ?? []]),
+        ),
+      );
     }
     switch (name) {
       case 'cd':

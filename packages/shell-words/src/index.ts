@@ -5,8 +5,9 @@
 export { TOKEN, UNKNOWN } from './expand';
 export { followCommand, type Step } from './follow';
 export { lookIn } from './looks';
-export { INTERPRETERS, losesForGood, programIn } from './losses';
+export { INTERPRETERS, losesForGood } from './losses';
 export { soughtNames } from './printed';
 export { programName, readCommand, type ShellCommand } from './read';
+export { programIn } from './runners';
 export { isHere } from './sends';
 export { followWindowsCommand, nameOf, plainWindowsName } from './windows';

@@ -2,9 +2,12 @@
  * Which commands are asked for in every mode: they take away what can't be brought back, hand something out, or change the computer
  * itself. Harmless programs pass, those below are judged by what they are told, and all others may only look.
  */
+import { containers } from './containers';
+import { dropsData, onlyAsks } from './databases';
 import { TOKEN, UNKNOWN } from './expand';
 import { isHarmless, onlyLooks, PACKAGES, TOOLS } from './harmless';
-import { programName, readCommand } from './read';
+import { readCommand } from './read';
+import { isLed, programIn, SSH } from './runners';
 import { isHere, isUnknown, type Judge, plain, runsScript, SENDERS } from './sends';
 import { nameOf } from './windows';
 
@@ -55,8 +58,11 @@ const GIT = judges({
   'maintenance remote': first(/^(?:add|register|remove|rm|set-url|start|stop|unregister)$/),
   // An address is none of the project's own places, and from some the web gets it.
   push: (args) =>
-    any('fd', 'force force-with-lease mirror prune delete repo', new RegExp(`^[+:${UNKNOWN}]|^(?:dokku|heroku)$|gh-pages$`))(args) ||
-    told(/^ (?:(?:-o|--push-option) \S+ |-(?!o |-push-option )\S+ )*[^- ]\S*:/)(args),
+    any(
+      'fd',
+      'force force-with-lease mirror prune delete repo',
+      new RegExp(`^[+:${UNKNOWN}]|(?:^|[:/])(?:azure|dokku|gh-pages|heroku|live|prod(?:uction)?)$`),
+    )(args) || told(/^ (?:(?:-o|--push-option) \S+ |-(?!o |-push-option )\S+ )*[^- ]\S*:/)(args),
   'symbolic-ref': (args) => any('d', 'delete')(args) || plain(args).length > 1,
   tag: any('df', 'delete force'),
 });
@@ -73,29 +79,9 @@ const git: Judge = (args, _, isCertain) => {
   return at < args.length && (GIT.get(args[at]!)?.(args.slice(at + 1), [], true) ?? isCertain);
 };
 
-const DROPS =
-  /\bdrop\s+(?:table|database|schema|column|owned|tablespace|keyspace|extension|user|role)\b|\balter\s+table\b[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\S|\btruncate\s+table\b|\bdrop\s[^;]{1,200}\scascade\b|\bcopy\s[^;]{1,500}\s(?:program\s*'|to\s*'\w+:\/\/)|\.(?:flush(?:all|db)|drop_?database|terminate_instances|all\(\)\.delete)\(/i;
-/** Changes of a table's rows, with the condition that they name, if any. */
-const DELETED =
-  /\bdelete\s+from\s+[\w."`[\]]+(?:\s+(?:as\s+)?(?!where\b|using\b)\w+)?(?:\s+using\s[^;']*?)?(?:\s+where\b((?:'[^']*'|[^;'])*))?(?=\s*(?:[;'"`)]|(?:limit|order|returning)\b|$))/gi;
-const UPDATED = /\bupdate\s+(?:only\s+)?[\w."`[\]]+(?:\s+(?:as\s+)?\w+)?\s+set\s+[\w."`]+\s*=(?:'[^']*'|[^;'])*?(?:\bwhere\b((?:'[^']*'|[^;'])*))?(?=;|$)/gi;
-/** A condition that every row fits: it names no column, or asks only that there is something in one. */
-const fitsAll = (condition: string) =>
-  condition
-    .replace(/'[^']*'/g, (text) => (/^'%+'$/.test(text) ? '%' : '0'))
-    .replace(/[()]/g, ' ')
-    .split(/\bor\b/i)
-    .some((part) => {
-      const names = part.replace(/\b(?:true|false|not|null|is|and|like|in|between)\b/gi, '').match(/[a-z_]\w*/gi);
-      return !names || /^([\w.]+)\s*(?:=|[<>]=)\s*\1$|^[\w.]+\s*(?:is\s+not\s+null|like\s+%|>\s*-\d+|>=?\s*0)$/i.test(part.trim());
-    });
-const dropsData = (given: string) => {
-  const text = given.replace(/\/\*[\s\S]*?\*\//g, ' ');
-  return DROPS.test(text) || [...text.matchAll(DELETED), ...text.matchAll(UPDATED)].some(([, condition]) => condition === undefined || fitsAll(condition));
-};
 /** How tools call it when others get something, or when something is gone afterwards: "uploadArchives", but no "UploadTest". */
 const ENDS =
-  /^(?:\S*:|[\w-]*[-.])?(?:delete|deploy|destroy|jib|(?:un)?publish(?!.*local)\w*|purge|push|release:\w+|secrets|sonar|submit|upload|yank)(?:[-:].*)?$/i;
+  /^(?:\S*[:=]|[\w-]*[-.])?(?:delete|deploy|destroy|drop|jib|(?:un)?publish(?!.*local)\w*|purge|push|release:\w+|secrets|sonar|submit|tunnel|upload|yank)(?:[-:].*)?$/i;
 const ends = (word: string) => ENDS.test(/^[a-z:]/.test(word) ? word.replace(/[A-Z]/g, '-$&') : word);
 /** A database goes back to an earlier form, without what was added since. */
 const takesBack = told(
@@ -104,12 +90,18 @@ const takesBack = told(
 const tool = (args: readonly string[]) => takesBack(args) || ((args[0] === 'release' || args.some(ends)) && !told(/ --dry-run (?!.*dry-run)/)(args));
 
 /** Settings that every later command obeys, also in other projects: all but looking at them asks. */
-const setsUp = told(/^ (?:-\S+ )*(?:access|c|config|deprecate|dist-tag|owner|set|token) (?:-\S+ )*(?!-|get(?!.*_auth)|info|list|ls |path|show)\S/);
+const setsUp = told(
+  /^ (?:-\S+ )*(?:access|c|config|deprecate|dist-tag|hook|org|owner|profile|set|team|token) (?:-\S+ )*(?!-|get(?!.*_auth)|info|list|ls |path|show|version)\S/,
+);
 /** A package's name tells whose it is; an address may give something else each time. What else gets one looks names up there, or visits a page. */
 const isFromAddress = told(
-  /^ (?:-\S+ |add |exec |run )*(?:(?:add|i|install) (?:.* )?(?<! -[cfi] | --\S*(?:links|registry|source|url) ))?(?:gist|git\+\w+|github|https?):/,
+  /^ (?:-\S+ |add |exec |run )*(?:(?:add|i|install) (?:.* )?(?<! -[cfi] | --\S*(?:links|registry|source|url) ))?(?:(?:[\w.-]+@)?(?:gist|git\+\w+|github|https?):|(?<! -[er] | run )[\w-]+\/[\w-]+ )/,
 );
-const manager = (args: readonly string[]) => tool(args) || setsUp(args) || isFromAddress(args);
+/** Takes away programs that every project uses. */
+const uninstalls = told(
+  / (?:--?g(?:lobal)?|env|global|self|tool|toolchain) (?:\S+ )*(?:remove|rm|uninstall\S*) | (?:remove|rm|uninstall) (?:\S+ )*--?g(?:lobal)? /,
+);
+const manager = (args: readonly string[]) => tool(args) || setsUp(args) || isFromAddress(args) || uninstalls(args);
 
 /** They run what they read. */
 export const INTERPRETERS = /^(?:\.|source|(?:ba|c|da|fi|k|tc|z)?sh|bun|deno|java|lua|node|perl|php|powershell|pwsh|py|python[\d.]*|ruby|tclsh|tsx)$/;
@@ -143,57 +135,48 @@ const PROGRAMS = judges({
   'killall pkill': any('uU', 'euid uid user'),
   // As the administrator, everything on the computer.
   'doas sudo': (args, _, isCertain) => isCertain && !INSTALLS.test(args.join(' ')),
+  'saps start start-process': told(/ runas /i),
   crontab: (args, _, isCertain) => isCertain && !args.includes('-l'),
   'set-executionpolicy': (args) => !told(/ process /i)(args),
   git,
-  'docker docker-compose podman': (args) =>
-    // Every one that another command lists, of whichever project.
-    (args.includes('rm') && args.some((word) => word.includes(TOKEN))) ||
-    told(
-      / --(?:privileged(?:=true)?|pid=host|push) |^ -(?:H|-host|-context)| (?:context use|system reset) |^ (?:-\S+ )*(?:(?:compose|image|manifest) (?:-\S+ \S+ )*)?push | (?:secret|service|stack|volume) (?:rm|remove|prune) | (?:down|rm|prune) (?:.* )?(?:-[a-z]*v|--vol)/,
-    )(args),
+  'docker docker-compose podman': containers,
   ssh: (args, input, isCertain) =>
     isCertain &&
     (told(/^ (?:-\S+ (?:[^- ]\S* )?)*-\w*R|RemoteForward/)(args) ||
-      ![args.join(' ').replace(/^(?:-\w*[BbcDEeFIiJLlmOopQRSWw] \S+ |-\S+ )*\S+ ?/, ''), ...input].every(looksThere)),
+      args.some(isUnknown) ||
+      ![` ${args.join(' ')}`.replace(new RegExp(`^${SSH} ?`), ''), ...input].every(looksThere)),
   'clickhouse-client duckdb mariadb mongosh mysql psql redis-cli sqlcmd sqlite3': (args, input) =>
-    told(
-      /\b(?:truncate\s+\w|flush(?:all|db)\b|drop(?:Database)?\(|(?:deleteMany|remove)\(\{\s*\})| (?:-h ?|--host[ =]|[\w+]+:\/\/)(?!\S*(?:localhost|127\.))\S+\.\S* .*(?:\uE000 $|\b(?:alter|create|del(?:ete)?|grant|insert|set|update)(?: |\w+\())/i,
-    )([...args, ...input]),
+    told(/\b(?:truncate\s+\w|flush(?:all|db)\b|shutdown nosave|drop(?:Database)?\(|(?:deleteMany|remove)\(\{\s*\})/i)([...args, ...input]),
   pg_restore: any('c', 'clean'),
+  'dbmate migrate': told(/ (?:down|drop|rollback) /),
   'drizzle-kit prisma': takesBack,
   [TOOLS]: tool,
-  [PACKAGES]: takesOut,
+  [PACKAGES]: (args) => takesOut(args) || uninstalls(args),
   // They run what follows "e" or "|", and speak to others.
   'awk gawk sed': any('', '', /(?:^|;)(?:\d+|\$)?!?e\s|^s(\W).*\1\w*e\w*$|\/inet\d?\/|\bprint[^"]{0,200}\|&?\s*"(?!sort)|"\s*\|&?\s*getline/s),
   // It publishes into a folder.
   dotnet: (args) => tool(args.filter((word) => word !== 'publish')),
-  'bunx cargo conda gem npm npx pip pip3 pipx pnpm poetry uv uvx yarn': manager,
+  'cargo gem pipx': (args) => manager(args) || /^uninstall/.test(args[0] ?? ''),
+  'bunx conda npm npx pip pip3 pnpm poetry uv uvx yarn': manager,
   'bun deno': (args, input) => manager(args) || runsScript(args, input),
   go: told(/^ env .*-[uw] /),
-  gpg: told(/ --(?:delete-secret|export-secret|send-k)/),
+  gpg: told(/ --(?:delete|export-secret|send-k)/),
   // To look into them is to take out the person's passwords.
   'bw keyring lpass op pass security': (_args, _input, isCertain) => isCertain,
 });
 
-/** What may stand before the program's name, with its options: "sudo -u a", "bundle exec", "ssh host". */
-const RUNNERS =
-  /^(?:(?:builtin|bunx|busybox|caffeinate|command|corepack|cross-env|doas|dotenv|entr|env|exec|hyperfine|ionice|ltrace|nice|nohup|npx|parallel|saps|screen|setsid|start|[Ss]tart-[Pp]rocess|stdbuf|strace|sudo|time|timeout|uvx|valgrind|watch|xargs|xcrun|xvfb-run|bun x|git (?:bisect run|submodule foreach)|npm x|(?:bundle|lerna|nvm|nx|p?npm|yarn|\w+env)(?: -\S+)* (?:dlx|exec)|(?:docker|podman|docker-compose)(?: compose)? exec(?: -\w*[euw] \S+| -\S+)* \S+|ssh(?: -\w*[BbcDEeFIiJLlmOopQRSWw] \S+| -\S+)* \S+|-(?:\w*S|[CIPadefknosuL]) \S+|-\S*|\w+=\S*|\d\S*) )*/;
-
-/** Where the program's name stands; behind the last word where there is none. */
-export const programIn = (words: readonly string[]): number =>
-  RUNNERS.exec(words.map((word) => `${programName(word).replace(/\s/g, '_') || '_'} `).join(''))![0].split(' ').length - 1;
-
 /** They say or look for what they are given. All others may run the program that stands among their words, or within one. */
-const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|gh|git(?! rebase)|jq|printf|rg|sed|tee|type|which|write-\w+) /;
+const TALKERS = /^(?:\w*grep|awk|cat|command -v|echo|export|gh|git(?! rebase)|jq|printf|rg|sed|tee|type|which|write-\w+) /;
+/** An option by which others get something, whatever the program. */
+const offers = told(/ --(?:deploy|push|record|share|upload)[ =]/);
 /** They run the texts that they are given; what others get is a title, a question or another language, where "pass" is no program. */
 const runsTexts = told(
-  / (?:\S*[/=])?(?:(?:ba|c|da|fi|k|z)?sh|cmd|concurrently|env|eval|git|hyperfine|parallel|powershell|stdin|su|tmux|watch)(?:\.exe)? |^ (?:npm|npx|script) .*-\w*c | --?[\w-]*(?:command|exec|pager|program)[= ]/,
+  / (?:\S*[/=])?(?:(?:ba|c|da|fi|k|z)?sh|cmd|concurrently|env|eval|git|hyperfine|parallel|powershell|stdin|su|tmux|watch)(?:\.exe)? |^ (?:npm|npx|script) .*-(?:\w*c|-call) | --?[\w-]*(?:command|exec|pager|program)[= ]/,
 );
 
 /** What code in another language hands to the system: "system('git push -f')", "run(['git', 'push', '-f'])", "spawn('git', ['push', '-f'])". */
 const CALLS =
-  /(?:\b(?:(?:subprocess\.)?(?:call|run)|check_call|check_output|cmd|exec\w*|getoutput|passthru|popen|shell_exec|spawn\w*|system2?)\s*\(|\bsystem\s)((?:\s*(?:(['"`])(?:(?!\2).){0,2000}\2|[,[\]]))+)/gis;
+  /(?:\b(?:(?:subprocess\.|child_process['"]\)\.|os\.)?(?:call|exec\w*|run)|check_call|check_output|cmd|getoutput|passthru|popen|shell_exec|spawn\w*|system2?)\s*\(|\bsystem\s)((?:\s*(?:(['"`])(?:(?!\2).){0,2000}\2|[,[\]]))+)/gis;
 /** In one line, where no sentence begins with it: "sort --compress-program='curl -T - address'", "vim '+!npm publish'". */
 const ORDERS = /(?:^|[!"'=`|;&<({%]|\b(?:exec|shell|spawn)\s)\s*((?:curl|docker|git|npm|npx|rm|rsync|scp|ssh|wget)\s[^"'`)}]+)/g;
 /** In the languages of databases. */
@@ -202,7 +185,7 @@ const ESCAPES = /^\s*(?:[+\\:]!|\\[og]\s*\||\.(?:shell|system)\s|\.o(?:nce|utput
 const callsIn = (text: string) => [
   ...[...text.matchAll(CALLS)].map(([call, given]) => ({
     text: [...given!.matchAll(/(['"`])((?:(?!\1).)*)\1/gs)].map(([, , word]) => word).join(' '),
-    isSure: !/^(?:call|cmd|exec(?:u\w*)?|run)\s*\(/i.test(call),
+    isSure: text.includes('child_process') || !/^(?:call|cmd|exec(?:u\w*)?|run)\s*\((?!\[)/i.test(call),
   })),
   ...[...text.matchAll(ESCAPES)].map(([, command]) => ({ text: command!, isSure: true })),
   ...[...(text.includes('\n') ? '' : text).matchAll(ORDERS)].map(([, command]) => ({ text: command!, isSure: false })),
@@ -217,14 +200,17 @@ function commandsIn(text: string) {
 }
 
 /** An address elsewhere that is completed by what only the running shell knows: the start of a file, a line of it. */
-const tells = (word: string) => /^https?:\/\/./i.test(word) && isUnknown(word) && !isHere(word);
+const tells = (word: string) => /^https?:\/\/./i.test(word) && (isUnknown(word) || word.includes('*')) && !isHere(word);
 /** Programs that were installed; all others that are named by a path are the project's own. */
-const INSTALLED = /^(?:[a-z][\w.+@-]*$|@|[a-z]:.*\.exe$|\/(?:.*\/)?s?bin\/|(?:.*[\\/])?(?:node_modules[\\/]\.|vendor[\\/]|\.?venv[\\/])bin[\\/])/i;
+const INSTALLED =
+  /^(?:[a-z][\w.+-]*$|(?:[^./\\][^\\]*)?@|[a-z]:.*\.exe$|\/(?:.*\/)?s?bin\/|(?:.*[\\/])?(?:node_modules[\\/]\.|vendor[\\/]|\.?venv[\\/])bin[\\/])/i;
+/** "uv run a.py", "start a.pdf" */
+const OPENS_FILE = /(?:^| )(?:run|saps|start\S*) (?:.* )?[^ @]+\.(?!(?:bat|cmd|exe|sh)$)[a-z]\w*$/i;
 
 /** `input` is text that the command reads; `isSure`: the words are a command also where no rule knows the program. */
 export function losesForGood(words: readonly string[], input: readonly string[] = [], isSure = true): boolean {
   const at = programIn(words);
-  const program = /\s/.test(words[at] ?? ' ') ? '' : words[at]!;
+  const program = /\s/.test(words[at] ?? ' ') ? '' : words[at]!.replace(/^(?:jsr:|nixpkgs#|npm:)/, '');
   const name = nameOf(program);
   const rest = words.slice(at + 1);
   const asks = (word: string, index: number) => {
@@ -236,7 +222,8 @@ export function losesForGood(words: readonly string[], input: readonly string[] 
     );
   };
   if (words.slice(0, at + 1).some(asks)) return true;
-  const isStrange = INSTALLED.test(program) && !PROGRAMS.has(name) && !INTERPRETERS.test(name) && !isHarmless(name);
+  const isStrange =
+    INSTALLED.test(program) && !OPENS_FILE.test(words.slice(0, at + 1).join(' ')) && !PROGRAMS.has(name) && !INTERPRETERS.test(name) && !isHarmless(name);
   if (isSure && isStrange && !onlyLooks(rest)) return true;
   // "./deploy.sh", "python3 scripts/reset_db.py"
   const script = INTERPRETERS.test(name) ? rest.find((word) => !word.startsWith('-')) : program;
@@ -246,10 +233,12 @@ export function losesForGood(words: readonly string[], input: readonly string[] 
     commandsIn(order.replace(/^--[\w-]+=/, '')).some((each) => losesForGood(each.words, [], each.isSure && isCommand));
   const calls = () => texts.flatMap(callsIn).some((call) => runs(call.text, call.isSure));
   if (TALKERS.test(`${name} ${rest[0]} `)) return name === 'awk' && calls();
+  if (isLed(words) && !onlyLooks(rest) && !onlyAsks([...words.slice(at), ...input].join(' '))) return true;
+  if (offers(rest)) return true;
   const areRun = runsTexts(words);
   return (
     words.some((word, index) => index > at && asks(word, index)) ||
-    texts.some((text) => /\s/.test(text) && (dropsData(text) || (areRun && runs(text, isSure)))) ||
+    texts.some((text) => dropsData(text) || (areRun && /\s/.test(text) && runs(text, isSure))) ||
     calls()
   );
 }

@@ -26,20 +26,19 @@ const VALUES =
   /^(?:[AbcCDeEHmortuwyYz]|ca(?:cert|path)|cert.*|connect-timeout|continue-at|cookie.*|dump-header|header|key.*|limit-rate|max-.*|oauth2-bearer|output.*|pass|proto.*|range|rate|referer|retry.*|trace.*|url|user|user-agent|write-out)$/;
 /** They lead a request past the address that it names. */
 const WAYS = /^(?:[xU]|connect-to|dns-.*|doh-url|interface|noproxy|proxy.*|preproxy|resolve|socks.*|unix-socket)$/;
-const SENDING = /^(?:[dFTX]|data.*|form|form-string|json|request|upload-file)$/;
 
 const curl: Judge = (args) => {
   const addresses: string[] = [];
   const data: string[] = [];
-  let [isSending, isGet, isLed, isOdd] = [false, false, false, false];
+  let [isSending, isGet, isLed, isDeleting] = [false, false, false, false];
   const take = (name: string, value: string) => {
-    if (SENDING.test(name)) {
-      if (/^(?:X|request)$/.test(name)) isSending ||= !/^(?:GET|HEAD|OPTIONS)$/i.test(value);
-      else if (/^d/.test(name)) data.push(value);
-      else isSending = true;
-    } else if (name === 'url') addresses.push(value);
-    else if (WAYS.test(name)) isLed = true;
-    else if (!VALUES.test(name) || (/^(?:H|header)$/.test(name) && value.startsWith('@'))) isOdd = true;
+    isLed ||= WAYS.test(name);
+    if (name === 'url') addresses.push(value);
+    else if (/^d(?:ata.*)?$/.test(name)) data.push(value);
+    else if (/^(?:X|request)$/.test(name)) {
+      isSending ||= !/^(?:GET|HEAD|OPTIONS)$/i.test(value);
+      isDeleting ||= /^DELETE$/i.test(value);
+    } else isSending ||= !(VALUES.test(name) || WAYS.test(name)) || (/^(?:H|header)$/.test(name) && value.startsWith('@'));
   };
   for (let at = 0; at < args.length; at++) {
     const word = args[at]!;
@@ -59,7 +58,9 @@ const curl: Judge = (args) => {
   isSending ||= addresses.some((address) => /^(?!https?:|s?ftps?:|file:)\w+:\/\//i.test(address));
   // With "-G" they are only a part of the address, unless they stand in a file.
   isSending ||= data.some((text) => !isGet || /^[^=]*@/.test(text) || isUnknown(text));
-  return isOdd || ((isSending || args.some(isUnknown)) && (isLed || !addresses.length || !addresses.every(isHere)));
+  // "/items/3" is one thing, and "/items" all of them.
+  if (isDeleting && !addresses.every((address) => /[^:/]\/[^/]+\/[^/]/.test(address))) return true;
+  return (isSending || args.some(isUnknown)) && (isLed || !addresses.length || !addresses.every(isHere));
 };
 
 const wget: Judge = (args) =>
@@ -103,9 +104,12 @@ const gh: Judge = (args) => {
   return (!onlyLooks(args) || (group === 'auth' && args.includes('-t'))) && !/^(?:checkout|clone|download|rerun|watch)$/.test(step);
 };
 
-/** What they say to speak to others, though the text names no address of the web. */
-const WIRES =
-  /\b(?:requests|httpx)\.(?:patch|post|put)\(|\b(?:chat_postMessage|create_tweet|sendMail|sendmail|send_message|stor(?:binary|lines)|fsockopen|fput)\(|\bmail\(['"]|\bboto3.{0,2000}\.(?:create|delete|put|stop|terminate|upload)\w*\(|\brequest\(\s*['"](?:patch|post|put)\b|\?[\w=&]*['"`]\s*[+.][^;\n]*\b(?:open|read\w*|file_get_contents)\(|\b(?:create_connection|createConnection|\bnet['"]?\)?\.connect|TCPSocket\.new|WebSocket)\(.{0,2000}(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
+/** Clients of a service, each with an address of its own, that do more there than ask; and a connection over which something goes. */
+const SERVICES =
+  /(?:\b(?:import|from|require\(['"])\s*(?:@aws-sdk|anthropic|boto3|docker|dropbox|fabric|github|kubernetes|nodemailer|openai|paramiko|stripe|twilio|yagmail)\b|(?<!Prisma|test_|Test)(?:Api|Bot|[Cc]lient)[.(]).{0,2000}\.\w*(?:create|delete|post|prune|put|run|send|stop|terminate|upload)\w*\(|\b(?:send(?:[Mm]ail|_message)|stor(?:binary|lines)|fsockopen|fput)\(|\bmail\(['"]|\b(?:create_connection|createConnection|\bnet['"]?\)?\.connect|TCPSocket\.new|WebSocket|socket\(\).{0,200}\.connect)\(.{0,2000}(?:\.send(?:all)?|\.write|\.end|\.puts)\(/s;
+/** A request that hands over more than its address, or completes that with what a file holds. */
+const HANDS_OVER =
+  /\b(?:requests|httpx)\.(?:delete|patch|post|put)\(|\brequest\(\s*['"](?:delete|patch|post|put)\b|\b(?:fetch|file_get_contents|(?:axios|https?|httpx|requests)['"]?\)?\.get|urlopen)\((?:[^)\n]|\(['"][\w:]+['"]\)){0,300}\b(?:open|read\w*|file_get_contents)\(/i;
 /**
  * What small programs say to send something; one that lies in a file could say anything. Each language has its own words: often
  * a program in one puts code of another into a file.
@@ -113,13 +117,15 @@ const WIRES =
 const code =
   (posts: RegExp) =>
   (args: readonly string[], input: readonly string[]): boolean =>
-    [...args, ...input].some(
-      (text) =>
-        (posts.test(text) && (text.match(/\bhttps?:\/\/[^\s'"`]+/gi) ?? []).some((address) => !isHere(address))) ||
-        (WIRES.test(text) && !/\blocalhost\b|\b127\.0\.0\.1\b/.test(text)),
-    );
+    [...args, ...input].some((text) => {
+      const addresses = text.match(/\bhttps?:\/\/[^\s'"`]+/gi) ?? [];
+      const isOutside = addresses.length ? !addresses.every(isHere) : !/\blocalhost\b|\b127\.0\.0\.1\b/.test(text);
+      return isOutside && (SERVICES.test(text) || HANDS_OVER.test(text) || (addresses.length > 0 && posts.test(text)));
+    });
 
-export const runsScript = code(/\bmethod['"]?\s*:\s*['"`](?:patch|post|put)\b|\baxios\.(?:patch|post|put)\(|(?<![.\w])eval\b|\bimport\s*\(?['"]https?:/i);
+export const runsScript = code(
+  /\bmethod['"]?\s*:\s*['"`](?:delete|patch|post|put)\b|\b(?:axios|got|ky)['"]?\)?\.(?:delete|patch|post|put)\(|(?<![.\w])eval\b|\bimport\s*\(?['"]https?:/i,
+);
 
 export const SENDERS: Record<string, Judge> = {
   curl,
@@ -136,7 +142,9 @@ export const SENDERS: Record<string, Judge> = {
   // A stream goes to every address that it doesn't come from.
   ffmpeg: (args) => args.some((word, index) => args[index - 1] !== '-i' && /(?:^|[|\]])(?!file:)\w+:\/\//.test(word) && !isHere(word)),
   // Or they run what they fetch.
-  'python python3': code(/\b(?:client|session|[rs])\.(?:patch|post|put)\(|\burlopen\(.*\bdata\s*=|(?<![.\w])(?:exec|eval)\(/is),
+  'python python3': code(
+    /^(?=.*\b(?:aiohttp|httpx|requests|urllib)\b).*(?:\.(?:delete|patch|post|put)\(|(?<![.\w])post\(|\b(?:Request|urlopen)\(.{0,500}\bdata\s*=)|(?<![.\w])(?:exec|eval)\(/is,
+  ),
   node: runsScript,
-  'julia perl php rscript ruby': code(/\bhttr?(?:\.|::)(?:patch|post|put)\b|->(?:patch|post|put)\(|\bCURLOPT_POST|(?<![.\w])eval\b/i),
+  'julia perl php rscript ruby': code(/\bhtt[pr](?:\.|::)(?:delete|patch|post|put)|->(?:patch|post|put)\(|\bCURLOPT_POST|(?<![.\w])eval\b/i),
 };

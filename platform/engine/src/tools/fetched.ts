@@ -3,12 +3,14 @@ import { existsSync } from 'node:fs';
 import { basename, resolve } from 'node:path';
 import { INTERPRETERS, isHere, nameOf, programIn, type Step, UNKNOWN } from '@agent-vantle/shell-words';
 
-const FETCHERS = /^(?:aria2c|curl|https?|invoke-(?:restmethod|webrequest)|irm|iwr|wget|xhs?)$/;
-const ADDRESS = /^\w+:\/\/|^[\w-]+(?:\.[\w-]+)+(?:[/:?]|$)/;
+const FETCHERS = /^(?:aria2c|curl|git clone|https?|invoke-(?:restmethod|webrequest)|irm|iwr|wget|xhs?)$/;
+const ADDRESS = /^\w+:\/\/|^(?:\w+@)?[\w-]+(?:\.[\w-]+)+(?:[/:?]|$)/;
 
-const fetches = (step: Step) =>
-  FETCHERS.test(nameOf(step.words[programIn(step.words)] ?? '')) &&
-  step.words.slice(programIn(step.words) + 1).some((word) => (ADDRESS.test(word) || word.includes(UNKNOWN)) && !isHere(word));
+function fetches({ words }: Step): boolean {
+  const [program = '', ...rest] = words.slice(programIn(words));
+  const name = nameOf(program);
+  return FETCHERS.test(name === 'git' ? `git ${rest[0]}` : name) && rest.some((word) => (ADDRESS.test(word) || word.includes(UNKNOWN)) && !isHere(word));
+}
 
 /** The files that a step runs: the program itself where it is named by its path, or the script given to one. */
 function runBy(step: Step): string[] {

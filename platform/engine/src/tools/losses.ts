@@ -31,7 +31,7 @@ const WRITES_LAST = /^(?:cp|ln|install|rsync|copy|copy-item|cpi)$/;
 const LEFT_OUT = /^--?(?:[xIC]$|git-dir|[\w-]*(?:exclude|ignore))/;
 
 /** In a small program: "rmtree('.git')". */
-const BY_CODE = /\b(?:move|remove|rename|replace|rm|rmdir|rmtree|unlink|write\w*)(?:Sync)?\(\s*['"`](?:\.\/)?\.git(?:\/(?!hooks|info)[^'"`]*)?['"`]/i;
+const BY_CODE = /\b(?:move|remove|rename|replace|rm|rmdir|rmtree|unlink|write\w*)(?:Sync)?\(\s*['"`](?:\.\/?|(?:\.\/)?\.git(?:\/(?!hooks|info)[^'"`]*)?)['"`]/i;
 
 /** "rm -r" of whatever a folder holds. */
 const clearsByCode = (word: string) => /\b(?:rmtree|rmSync|rmdirSync|rm_rf)\b/.test(word) && /\b(?:iterdir|listdir|readdir(?:Sync)?|scandir)\(/.test(word);
@@ -55,7 +55,9 @@ function changesGit([program = '', ...args]: readonly string[], folder: string):
 function removedBy(words: readonly string[], folders: readonly string[], directory: string): string[] {
   if (!/(?:^|\/)find$/.test(words[0] ?? '')) return [];
   const rest = words.slice(1);
-  const removes = rest.some((word, index) => word === '-delete' || (/^-exec(?:dir)?$/.test(word) && /(?:^|\/)rm$/.test(rest[index + 1] ?? '')));
+  const removes = rest.some(
+    (word, index) => word === '-delete' || (/^-exec(?:dir)?$/.test(word) && /(?:^|\/)(?:rm|shred|truncate|unlink)$/.test(rest[index + 1] ?? '')),
+  );
   if (!removes) return [];
   const named = rest.slice(rest.findIndex((word) => !/^-[HLP]$/.test(word)));
   const end = named.findIndex((word) => /^[-(!]/.test(word));
@@ -99,16 +101,26 @@ function withoutKeys(text: string): string {
   return keys.reduce((rest, key) => rest.replaceAll(key, UNKNOWN), text);
 }
 
+/** "yarn x" starts the installed program x, as "npx x" does, where the project has no script of its own. */
+function withoutManager(words: readonly string[], folders: readonly string[]): readonly string[] {
+  const at = words[1] === 'run' ? 2 : 1;
+  const isInstalled = (folder: string) => existsSync(resolve(folder, 'node_modules/.bin', words[at] ?? ''));
+  return /^(?:bun|pnpm|yarn)$/.test(words[0]!) && words[at] && folders.some(isInstalled) ? ['npx', ...words.slice(at)] : words;
+}
+
 /** Named so that the rules ask for each. */
 export function lossesIn(steps: readonly Step[], directory: string): string[] {
   const found = steps.flatMap((step, at) => {
-    const { words: all, programs, folders, files, input, source } = step;
+    const { words: all, programs, folders, files, input, source, settings = [] } = step;
     const named = all.slice(0, programs).flatMap((_, index) => {
       const words = all.slice(index);
       const isChanged = (folder: string) => changesGit(words, folder) || files.some((name) => !name.endsWith('.git') && isGitsOwn(name, folder));
       // "bash < run.sh" runs what "bash run.sh" does.
       const given = source !== undefined && INTERPRETERS.test(words[0]!) ? [source] : input;
-      const loses = losesForGood(words.map(withoutKeys), given, !step.isGuess) || folders.some(isChanged) || hasHiddenOptions(words, folders);
+      const loses =
+        losesForGood([...settings, ...withoutManager(words, folders)].map(withoutKeys), given, !step.isGuess) ||
+        folders.some(isChanged) ||
+        hasHiddenOptions(words, folders);
       return [...(loses ? [words.join(' ')] : []), ...removedBy(words, folders, directory)];
     });
     return runsLoss(step, steps.slice(0, at)) ? [...named, all.join(' ')] : named;
