@@ -223,6 +223,7 @@ function open(address: string, form: HTMLFormElement | undefined, sites: string[
 /** Gives a word about it where the page's outline doesn't tell. */
 export async function act(step: Step, leave: Leave): Promise<string | undefined> {
   const { agreed, sites } = leave;
+  const run = (judged: Judgement, work: () => string | undefined) => (agreed === undefined ? withoutSending(judged, work) : work());
   switch (step.kind) {
     case 'click': {
       const element = elementOf(step.ref);
@@ -230,20 +231,19 @@ export async function act(step: Step, leave: Leave): Promise<string | undefined>
       const look = () => unlessAllowed(judgePress(element), step.final, leave);
       look();
       const judged = judgePress(element);
-      if (agreed !== undefined) return press(element, look);
-      return judged.opens ? open(judged.opens, judged.form, sites) : withoutSending(judged, () => press(element, look));
+      return judged.opens && agreed === undefined ? open(judged.opens, judged.form, sites) : run(judged, () => press(element, look));
     }
     case 'type': {
       const field = elementOf(step.ref);
       // The page doesn't show yet what would be sent or kept.
       const judge = () => ({ ...(step.enter ? judgeEnter(field) : judgeText(field, written.get(field))), about: tidy(step.text) });
       unlessAllowed(judge(), step.final, leave);
-      write(field, step.text);
+      await run(judge(), () => void write(field, step.text));
       written.set(field, textIn(field).trim());
       if (!step.enter) return undefined;
       const judged = judge();
       unlessAllowed(judged, step.final, leave);
-      return judged.opens && agreed === undefined ? open(judged.opens, judged.form, sites) : withComplaints(() => enter(field));
+      return judged.opens && agreed === undefined ? open(judged.opens, judged.form, sites) : run(judged, () => withComplaints(() => enter(field)));
     }
     case 'choose': {
       const element = elementOf(step.ref);
@@ -254,7 +254,7 @@ export async function act(step: Step, leave: Leave): Promise<string | undefined>
       };
       const look = () => unlessAllowed(judge(), step.final, leave);
       look();
-      return agreed === undefined ? withoutSending(judge(), () => void take(look)) : void take(look);
+      return run(judge(), () => void take(look));
     }
     case 'scroll':
       return scroll(step.to, step.ref);

@@ -1,6 +1,6 @@
 /** What a button or a choice does often shows only by what stands around it. */
 import { isSeen, nameOf, parentOf, seenName, shownText, tidy } from './elements';
-import { soundsFinal, soundsLikeBuying, soundsLikeClosing, soundsLikeFinding, soundsLikeGoingOn, soundsLikeSaving } from './words';
+import { soundsFinal, soundsLikeApplying, soundsLikeBuying, soundsLikeClosing, soundsLikeFinding, soundsLikeSaving } from './words';
 
 const TITLES = 'h1, h2, h3, h4, h5, h6, [role=heading]';
 const BUTTONS = 'button, [role=button], input[type=submit], input[type=button]';
@@ -46,7 +46,7 @@ const BOXES = 'input[type=checkbox], [role=checkbox]';
 /** What is written changes nothing yet while a button below is still to send or to keep it. */
 export function textWaits(field: Element): boolean {
   if (field.closest('form') && defaultButton(field.closest('form')!)) return true;
-  const takesOver = [soundsFinal, soundsLikeSaving, soundsLikeGoingOn, soundsLikeBuying];
+  const takesOver = [soundsFinal, soundsLikeSaving, soundsLikeApplying, soundsLikeBuying];
   const root = rootOf(field);
   const part = field.closest('dialog, [role=dialog], article, tr') ?? root;
   if (underSameTitle(field, BUTTONS, part).some((button) => takesOver.some((sounds) => sounds(seenName(button))))) return true;
@@ -65,7 +65,7 @@ export function waitsForButton(choice: Element): boolean {
     // Beside a place of its own to search in, the button has nothing to do with the choice.
     if (soundsLikeFinding(nameOf(next.previousElementSibling ?? next.ownerDocument.documentElement))) return false;
     // A box beside a button to buy with may put something into the basket by itself, and what has votes can be saved as well.
-    return soundsLikeGoingOn(name) || (isBox ? soundsLikeSaving(name) : soundsLikeBuying(name) || (choice.matches(LISTS) && soundsLikeSaving(name)));
+    return soundsLikeApplying(name) || (isBox ? soundsLikeSaving(name) : soundsLikeBuying(name) || (choice.matches(LISTS) && soundsLikeSaving(name)));
   });
 }
 

@@ -56,7 +56,7 @@ const HARMLESS = new RegExp(`^(?:(?:${HARMLESS_WORDS})(?: ?\\(?\\d{1,5}\\)?)?|\\
 /** Names of several words that are all among these, one of them a thing to look at, only show more of the page. */
 const SHOWING = new Set(
   [
-    'show view see load read hide go',
+    'show view see load read go',
     'anzeigen ansehen zeigen laden lesen gehen zur zum voir afficher charger lire aller',
     'ver mostrar cargar leer ir exibir carregar ler vedi mostra visualizza carica leggi vai',
     'pokaż zobacz załaduj czytaj przejdź idź gör göster görüntüle yükle oku git',
@@ -100,7 +100,8 @@ const TONGUES = new Set(LANGUAGES.map((language) => new Intl.DisplayNames(langua
 /** By its own name: whoever chooses one only reads on in it. */
 export const isLanguage = (name: string): boolean => TONGUES.has(name.replace(/\s*\(.*/, '').toLowerCase());
 
-const COOKIES = /cookie|çerez|куки|ملفات تعريف الارتباط|कुकी|クッキー|쿠키/i;
+/** Counted ones are for eating. */
+const COOKIES = /^\D*(?:cookie|çerez|куки|ملفات تعريف الارتباط|कुकी|クッキー|쿠키)/i;
 const REFUSING =
   /reject|declin|refus|n[eé]ces|essential|ablehn|notwendig|erforderlich|sans acc|rechaz|rejeit|recus|redde|gerekli|отклон|необход|رفض|ضروري|अस्वीकार|आवश्यक|拒否|必[要須]|거부|필수/i;
 export const refusesCookies = (name: string, about: string): boolean => COOKIES.test(about) && REFUSING.test(name);
@@ -148,12 +149,10 @@ export const soundsLikeBuying = (name: string): boolean =>
     name,
   );
 
-/** Searches with what was chosen before, or goes on with it. */
-export const soundsLikeGoingOn = (name: string): boolean =>
+/** Searches with what was chosen before, or applies it. "Continue" also stands below what was saved at once, such as a cart. */
+export const soundsLikeApplying = (name: string): boolean =>
   soundsLikeSearching(name) ||
-  /^(?:apply|continue|appliquer|continuer|aplicar|continuar|übernehmen|anwenden|weiter|applica|continua|zastosuj|dalej|uygula|devam|применить|продолжить|تطبيق|متابعة|लागू करें|जारी रखें|適用|続ける|次へ|적용|계속)$/iu.test(
-    name,
-  );
+  /^(?:apply|appliquer|aplicar|übernehmen|anwenden|applica|zastosuj|uygula|применить|تطبيق|लागू करें|適用(?:する)?|적용)$/iu.test(name);
 
 export const soundsLikeSaving = (name: string): boolean =>
   /^(?:save|update|enregistrer|guardar|salvar|speichern|salva|zapisz|kaydet|сохранить|حفظ|सहेजें|保存|저장)(?!\p{L})/iu.test(name);
