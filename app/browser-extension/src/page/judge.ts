@@ -132,7 +132,7 @@ const DOUBTED = '[data-confirm], [data-turbo-confirm], [onclick*="confirm("]';
 const PLACES = ':is(nav, header, aside, aside > div) > [role^=menu]:has(> :is([class*=active], [class*=selected], [aria-current])) > [role=menuitem]';
 
 /** What only shows, chooses or folds, as pages tell those who can't see them. */
-const READING = `${PLACES}, [role=tablist] [role=tab], [role=tree] [role=treeitem]:not([aria-checked]), [role=grid] :is([role=row], [role=gridcell]), [aria-expanded], [popovertarget], [data-bs-target], [data-bs-toggle=dropdown], [aria-haspopup]:not([aria-haspopup=false]), thead th, [aria-sort], [aria-sort] :first-child`;
+const READING = `${PLACES}, [role=tablist] [role=tab], [role=tree] [role=treeitem]:not([aria-checked]), [role=grid] :is([role=row], [role=gridcell]), [aria-expanded], [popovertarget], [data-bs-target], [data-bs-dismiss], [data-bs-toggle=dropdown], [aria-haspopup]:not([aria-haspopup=false]), thead th, [aria-sort], [aria-sort] :first-child`;
 
 const TICKS = 'input[type=checkbox], [role=checkbox], [role=switch], [role=menuitemcheckbox], input[type=radio], [role=radio]';
 const OPTIONS = '[role=listbox] [role=option], [role=menu] [role=menuitemradio]';

@@ -25,7 +25,7 @@ const LONGEST_ORDER = 30;
 /** Following a link only opens a page, but for those that end something. A longer one is a headline. */
 export const linkSoundsFinal = (name: string): boolean => name.length <= LONGEST_ORDER && ENDS.test(name);
 
-const CLOSING = 'close|dismiss|fermer|cerrar|fechar|schließen|chiudi|zamknij|kapat|закрыть|إغلاق|बंद करें|閉じる|닫기';
+const CLOSING = 'close(?: this)?(?: dialog)?|dismiss|fermer|cerrar|fechar|schließen|chiudi|zamknij|kapat|закрыть|إغلاق|बंद करें|閉じる|닫기';
 /** What turns pages, folds out, sorts, searches and closes: the whole name, with at most a number. */
 const HARMLESS_WORDS = [
   CLOSING,
