@@ -63,7 +63,7 @@ const SEARCH_FIELD = 'input:is([name=query], [name=search], [enterkeyhint=search
 /** In a dialog, people are looked for to be added. */
 const isSearchField = (field: Element) =>
   field.matches(`${SEARCH}, ${SEARCH_FIELD}`) ||
-  (field instanceof HTMLInputElement && ['text', 'search'].includes(field.type) && !field.closest('[role=dialog]') && soundsLikeFinding(nameOf(field)));
+  (field instanceof HTMLInputElement && ['text', 'search'].includes(field.type) && !field.closest('dialog, [role=dialog]') && soundsLikeFinding(nameOf(field)));
 
 const addressOf = (element: Element, name: string) => element.getAttribute(name)?.replace(/^#(?![!/]?\/).*/, '') ?? '';
 
