@@ -21,9 +21,10 @@ export const isFinal = (tool: string): boolean => toolWords(tool).some((word) =>
 
 /** Words that change something wherever they stand: none of them is the name of a thing, as "order" is in "get_order". */
 const CHANGES = set(
-  'add and apply approve archive assign ban block cancel clear close copy create deactivate delete destroy disable discard drop duplicate empty enable erase execute finalize ' +
-    'grant import insert invite kick kill lock merge modify move mute or overwrite pause pay publish purge put refund reject remove rename replace reset resolve restore ' +
-    'resume revoke rotate send set share start stop submit subscribe suspend terminate then trash trigger unassign unsubscribe update upsert wipe write',
+  'accept add and apply approve archive assign ban block buy cancel clear close confirm copy create deactivate decline delete destroy disable discard ' +
+    'drop duplicate empty enable erase execute finalize forward grant import insert invite kick kill lock merge modify move mute or overwrite pause pay ' +
+    'publish purge put redeem refund reject remove rename replace reset resolve restore resume revoke rotate send set share sign start stop submit ' +
+    'subscribe suspend terminate then trash trigger unassign unsubscribe update upsert wipe withdraw write',
 );
 
 /** Servers write `send_email`, `send-email` and `sendEmail` alike. */

@@ -167,8 +167,6 @@ export interface ApprovalDetails {
   tool?: string;
   /** A tool server says so of its tool. */
   destructive?: true;
-  /** A tool server says that its tool changes nothing. */
-  readOnly?: true;
   /** What a tool server's tool is called with. */
   input?: string;
   file?: WrittenFile;

@@ -82,6 +82,32 @@ function press(element: HTMLElement, look: () => void): string | undefined {
   return note;
 }
 
+const SENT_MS = 100;
+
+/** Some pages send a form at a tick, or from a list, by themselves. Unasked, none is sent that may change something. */
+async function withoutSending(judged: Judgement, work: () => string | undefined): Promise<string | undefined> {
+  let isHeld = false;
+  const hold = (event: Event) => {
+    if (!(event instanceof SubmitEvent ? (event.target as Element).matches('[method=post i]') : (event as NavigateEvent).formData)) return;
+    isHeld = true;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  const ticks = [...document.querySelectorAll<HTMLInputElement>('input:is([type=checkbox], [type=radio])')].map((box) => ({ box, checked: box.checked }));
+  addEventListener('submit', hold, true);
+  navigation.addEventListener('navigate', hold);
+  try {
+    const note = work();
+    await new Promise((resolve) => setTimeout(resolve, SENT_MS)); // browsers send what a script hands in a little later
+    if (!isHeld) return note;
+  } finally {
+    removeEventListener('submit', hold, true);
+    navigation.removeEventListener('navigate', hold);
+  }
+  for (const { box, checked } of ticks) box.checked = checked;
+  throw new Final(judged.name, judged.about ?? '', false);
+}
+
 function setValue(field: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement, value: string): void {
   // Past the page's own property, by which some libraries notice only what a person types.
   Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')!.set!.call(field, value);
@@ -195,39 +221,40 @@ function open(address: string, form: HTMLFormElement | undefined, sites: string[
 }
 
 /** Gives a word about it where the page's outline doesn't tell. */
-export function act(step: Step, leave: Leave): string | undefined {
+export async function act(step: Step, leave: Leave): Promise<string | undefined> {
   const { agreed, sites } = leave;
+  const run = (judged: Judgement, work: () => string | undefined) => (agreed === undefined ? withoutSending(judged, work) : work());
   switch (step.kind) {
     case 'click': {
       const element = elementOf(step.ref);
       reach(element); // nobody is asked about what can't be pressed
       const look = () => unlessAllowed(judgePress(element), step.final, leave);
       look();
-      const { opens, form } = judgePress(element);
-      return opens && agreed === undefined ? open(opens, form, sites) : press(element, look);
+      const judged = judgePress(element);
+      return judged.opens && agreed === undefined ? open(judged.opens, judged.form, sites) : run(judged, () => press(element, look));
     }
     case 'type': {
       const field = elementOf(step.ref);
       // The page doesn't show yet what would be sent or kept.
       const judge = () => ({ ...(step.enter ? judgeEnter(field) : judgeText(field, written.get(field))), about: tidy(step.text) });
       unlessAllowed(judge(), step.final, leave);
-      write(field, step.text);
+      await run(judge(), () => void write(field, step.text));
       written.set(field, textIn(field).trim());
       if (!step.enter) return undefined;
       const judged = judge();
       unlessAllowed(judged, step.final, leave);
-      return judged.opens && agreed === undefined ? open(judged.opens, judged.form, sites) : withComplaints(() => enter(field));
+      return judged.opens && agreed === undefined ? open(judged.opens, judged.form, sites) : run(judged, () => withComplaints(() => enter(field)));
     }
     case 'choose': {
       const element = elementOf(step.ref);
       const { says, take } = choiceIn(element, step.option);
-      const look = () => {
+      const judge = () => {
         const judged = judgePress(element, says);
-        unlessAllowed({ ...judged, name: `${judged.name}: ${says}` }, step.final, leave);
+        return { ...judged, name: `${judged.name}: ${says}` };
       };
+      const look = () => unlessAllowed(judge(), step.final, leave);
       look();
-      take(look);
-      return undefined;
+      return run(judge(), () => void take(look));
     }
     case 'scroll':
       return scroll(step.to, step.ref);

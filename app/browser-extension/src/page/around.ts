@@ -1,6 +1,6 @@
 /** What a button or a choice does often shows only by what stands around it. */
 import { isSeen, nameOf, parentOf, seenName, shownText, tidy } from './elements';
-import { soundsFinal, soundsLikeBuying, soundsLikeGoingOn, soundsLikeSaving } from './words';
+import { soundsFinal, soundsLikeApplying, soundsLikeBuying, soundsLikeClosing, soundsLikeFinding, soundsLikeSaving } from './words';
 
 const TITLES = 'h1, h2, h3, h4, h5, h6, [role=heading]';
 const BUTTONS = 'button, [role=button], input[type=submit], input[type=button]';
@@ -46,7 +46,7 @@ const BOXES = 'input[type=checkbox], [role=checkbox]';
 /** What is written changes nothing yet while a button below is still to send or to keep it. */
 export function textWaits(field: Element): boolean {
   if (field.closest('form') && defaultButton(field.closest('form')!)) return true;
-  const takesOver = [soundsFinal, soundsLikeSaving, soundsLikeGoingOn, soundsLikeBuying];
+  const takesOver = [soundsFinal, soundsLikeSaving, soundsLikeApplying, soundsLikeBuying];
   const root = rootOf(field);
   const part = field.closest('dialog, [role=dialog], article, tr') ?? root;
   if (underSameTitle(field, BUTTONS, part).some((button) => takesOver.some((sounds) => sounds(seenName(button))))) return true;
@@ -62,8 +62,10 @@ export function waitsForButton(choice: Element): boolean {
   return underSameTitle(choice, BUTTONS, partOf(choice)).some((next) => {
     if (next.closest('form') !== form || next.matches('[aria-haspopup], [aria-expanded]')) return false;
     const name = seenName(next);
+    // Beside a place of its own to search in, the button has nothing to do with the choice.
+    if (soundsLikeFinding(nameOf(next.previousElementSibling ?? next.ownerDocument.documentElement))) return false;
     // A box beside a button to buy with may put something into the basket by itself, and what has votes can be saved as well.
-    return soundsLikeGoingOn(name) || (isBox ? soundsLikeSaving(name) : soundsLikeBuying(name) || (choice.matches(LISTS) && soundsLikeSaving(name)));
+    return soundsLikeApplying(name) || (isBox ? soundsLikeSaving(name) : soundsLikeBuying(name) || (choice.matches(LISTS) && soundsLikeSaving(name)));
   });
 }
 
@@ -99,13 +101,6 @@ export function isCounter(button: Element): boolean {
   return [1, -1].some((side) => isNumber(row[at + side]) && (row[at + 2 * side] as Element | undefined)?.matches?.(BUTTONS));
 }
 
-/** One of the buttons beside the number of the page that is shown. */
-export function isBesidePage(button: Element): boolean {
-  const row = button.parentElement?.matches('li') ? button.parentElement.parentElement : button.parentElement;
-  const shown = row?.querySelector(':scope > [aria-current]:not([aria-current=step]), :scope > li > [aria-current]:not([aria-current=step])');
-  return /^\d+$/.test(shown?.textContent?.trim() ?? '');
-}
-
 /** What is written in it, without its buttons. */
 function textsIn(part: Element): Text[] {
   const texts = document.createTreeWalker(part, NodeFilter.SHOW_TEXT);
@@ -134,7 +129,12 @@ const liesAbove = (part: Element) => part.matches(CLOSED) || (getComputedStyle(p
 export function closesOnly(button: Element): boolean {
   const written = /\p{L}.*/u.exec(shownText(button).toLowerCase())?.[0].trim();
   for (let at = parentOf(button); at; at = parentOf(at)) {
-    if (liesAbove(at)) return !written || !(at.querySelector(TITLES)?.textContent ?? wordsIn(at)).toLowerCase().includes(written);
+    if (liesAbove(at)) {
+      // Beside a cross, or below something to fill in, the word closes what the dialog tells of: a ticket, a position.
+      const closers = [...at.querySelectorAll(BUTTONS)].filter((one) => soundsLikeClosing(nameOf(one)));
+      const isTold = (at.querySelector(TITLES)?.textContent ?? wordsIn(at)).toLowerCase().includes(written ?? '');
+      return !written || (closers.length === 1 && !at.querySelector('textarea, input') && !isTold);
+    }
     if (at.matches(ENTRIES) || (at === button.parentElement && hasWords(at))) return false;
   }
   return false;

@@ -1,31 +1,18 @@
 /** Which presses need the person's word. Unasked runs only what is harmless by what it is in the page: all else may send, buy or delete. */
 import { actsWhenOpened } from '../addresses';
-import {
-  closesOnly,
-  defaultButton,
-  isAboveTable,
-  isBesidePage,
-  isCounted,
-  isCounter,
-  isSubmit,
-  listOf,
-  matterOf,
-  ROWS,
-  TABLES,
-  textWaits,
-  waitsForButton,
-} from './around';
+import { closesOnly, defaultButton, isAboveTable, isCounted, isCounter, isSubmit, listOf, matterOf, ROWS, textWaits, waitsForButton } from './around';
 import { isSeen, nameOf, parentOf, seenName, shownText } from './elements';
-import { isSecret, showsKeptCard } from './private';
+import { isSecret } from './private';
 import {
   isCross,
+  isLanguage,
   linkSoundsFinal,
+  refusesCookies,
   soundsFinal,
   soundsHarmless,
   soundsLikeBuying,
   soundsLikeClosing,
   soundsLikeFinding,
-  soundsLikeSaving,
   soundsOnward,
 } from './words';
 
@@ -73,9 +60,10 @@ const SEARCH = '[role=search], search, [role=search] *, search *';
 /** Neither `type=search` nor "q" is enough: in some of them people are found and added, or a question is asked. */
 const SEARCH_FIELD = 'input:is([name=query], [name=search], [enterkeyhint=search], [inputmode=search]), input[type=search]:is([name=q], [name=s])';
 
+/** In a dialog, people are looked for to be added. */
 const isSearchField = (field: Element) =>
   field.matches(`${SEARCH}, ${SEARCH_FIELD}`) ||
-  (field instanceof HTMLInputElement && ['text', 'search'].includes(field.type) && soundsLikeFinding(nameOf(field)));
+  (field instanceof HTMLInputElement && ['text', 'search'].includes(field.type) && !field.closest('dialog, [role=dialog]') && soundsLikeFinding(nameOf(field)));
 
 const addressOf = (element: Element, name: string) => element.getAttribute(name)?.replace(/^#(?![!/]?\/).*/, '') ?? '';
 
@@ -89,15 +77,16 @@ const DATES = '[role=grid], [class*=calendar i], [class*=datepicker i]';
 const PAGED = `nav, [role=navigation], [class*=pagina i], [class*=paging i], [class*=pager i], ${DATES}`;
 const WRITTEN = 'textarea, [contenteditable], input:not([type=hidden], [type=number])';
 /** What is found stands in these, with buttons of its own. */
-const FOUND = 'article, table, img, [class*=card i], [class*=product i], [class*=result i]';
+const RESULTS = 'article, table, [class*=card i], [class*=product i], [class*=result i]';
+const FOUND = `${RESULTS}, img`;
 const NEAR = 4;
 /** A longer one is no name for a part of the page, but a sentence. */
 const LONGEST_TITLE = 25;
 
 /** Ticks that narrow down a list look like those that change something; only the part that they stand in tells. It vouches for nothing else in it. */
 function isAmongFilters(field: Element): boolean {
-  // A "filter" with switches sorts the person's mail or blocks their calls.
-  if (field.matches('[role=switch]')) return false;
+  // A "filter" with switches or whole sentences, or where nothing is found, sorts the person's mail or blocks their calls.
+  if (field.matches('[role=switch]') || nameOf(field).length > LONGEST_TITLE || !document.querySelector(RESULTS)) return false;
   for (let at: Element | null = field, steps = 0; at && steps <= NEAR && !at.matches('html, body, main, article, form[method=post i]'); at = parentOf(at)) {
     const heading = at.querySelector(':scope > :is(h1, h2, h3, h4, h5, h6, legend)')?.textContent ?? '';
     const names = `${at.getAttribute('class') ?? ''} ${at.id}`.replace(/(?<=[a-z])(?=[A-Z])/g, '-');
@@ -109,31 +98,15 @@ function isAmongFilters(field: Element): boolean {
   return false;
 }
 
-const ANSWERS = 'input:not([type=hidden], [type=submit], [type=button]), textarea, select, [role=radio], [role=checkbox], [role=combobox]';
-const DIALOGS = 'dialog, [role=dialog], main';
-
-/** After something to fill in or to choose, or beside a card that can be charged, "Next" is a step on the way to what the page is for, and may be the last. */
-function takesAlong(button: Element): boolean {
-  if (button.closest(`${PAGED}, [class*=carousel i], [class*=swiper i], [class*=slick i]`) || isBesidePage(button)) return false;
-  const part = button.closest(DIALOGS);
-  if (showsKeptCard(shownText(part ?? document.documentElement))) return true;
-  return [...(part ?? document).querySelectorAll(ANSWERS)].some(
-    (field) =>
-      field.compareDocumentPosition(button) === Node.DOCUMENT_POSITION_FOLLOWING &&
-      field.closest(DIALOGS) === part &&
-      isSeen(field.closest('label') ?? field) &&
-      !isSearchField(field) &&
-      !field.closest(TABLES) &&
-      !isAmongFilters(field),
-  );
-}
+/** Elsewhere "Next" is a step on the way to what the page is for, and may be the last. */
+const TURNED = `${PAGED}, [class*=carousel i], [class*=swiper i], [class*=slick i], :has(> :is(video, audio))`;
 
 /** Pages are turned by signs and numbers, which stand for other things elsewhere: a heart with "12" beside it, a cross that deletes. */
 function isHarmlessSign(element: Element, name: string, said: string[]): boolean {
   const labels = said.filter((one) => one !== name);
   const beside = element.parentElement === document.body ? null : element.parentElement;
-  // Where they don't count, they vote, add or remove.
-  if (/^[+−–-]$/.test(name)) return labels.length > 0 && labels.every(soundsHarmless);
+  // Where they don't count, they vote, add or remove: "more" of something.
+  if (/^[+−–-]$/.test(name)) return labels.length > 0 && labels.every((one) => /\s/.test(one) && soundsHarmless(one));
   // Alone beside a place to write in, it does what that place is for: an arrow sends, a lens searches.
   const field = name === NAMELESS || !/\p{L}/u.test(name) ? beside?.querySelector(WRITTEN) : null;
   if (field) return isSearchField(field) && beside!.querySelectorAll('button, a, [role=button]').length === 1;
@@ -144,7 +117,7 @@ function isHarmlessSign(element: Element, name: string, said: string[]): boolean
 
 /** What it is called counts only where nothing around it speaks against that. */
 function isHarmlessByName(button: Element, name: string, said: string[]): boolean {
-  if (soundsOnward(name) && takesAlong(button)) return false;
+  if (soundsOnward(name) && !button.closest(TURNED)) return false;
   if (soundsLikeClosing(name)) return closesOnly(button);
   const isSign = !/\p{L}/u.test(shownText(button));
   return isSign ? isHarmlessSign(button, name, said) : soundsHarmless(name);
@@ -155,21 +128,24 @@ const SIZE = /^(?:\d{1,3}|\d?X{0,3}[SL]|M)$/;
 /** The page would ask whether they are sure. */
 const DOUBTED = '[data-confirm], [data-turbo-confirm], [onclick*="confirm("]';
 
+/** Menus that always stand on the page, and mark where the person is, lead to its parts. */
+const PLACES = ':is(nav, header, aside, aside > div) > [role^=menu]:has(> :is([class*=active], [class*=selected], [aria-current])) > [role=menuitem]';
+
 /** What only shows, chooses or folds, as pages tell those who can't see them. */
-const READING =
-  '[role=tablist] [role=tab], [role=tree] [role=treeitem], [role=grid] :is([role=row], [role=gridcell]), [aria-expanded], [popovertarget], [aria-haspopup]:not([aria-haspopup=false]), thead th, [aria-sort], [aria-sort] *';
+const READING = `${PLACES}, [role=tablist] [role=tab], [role=tree] [role=treeitem]:not([aria-checked]), [role=grid] :is([role=row], [role=gridcell]), [aria-expanded], [popovertarget], [data-bs-target], [data-bs-dismiss], [data-bs-toggle=dropdown], [aria-haspopup]:not([aria-haspopup=false]), thead th, [aria-sort], [aria-sort] :first-child`;
 
 const TICKS = 'input[type=checkbox], [role=checkbox], [role=switch], [role=menuitemcheckbox], input[type=radio], [role=radio]';
 const OPTIONS = '[role=listbox] [role=option], [role=menu] [role=menuitemradio]';
 
 /** Unasked, a choice waits for a button, or only narrows down what is shown. Others take effect at once. */
-function judgeChoice(choice: Element, name: string, all: string): Judgement {
+function judgeChoice(choice: Element, name: string, option: string, all: string): Judgement {
+  if (isLanguage(option || name)) return { name, asks: 'never' };
   const field = choice.matches(OPTIONS) ? listOf(choice) : choice;
   const isTick = choice.matches(TICKS);
   // What is chosen in a menu takes effect when it closes.
   if ((!choice.closest('[role=menu]') && waitsForButton(field)) || isAmongFilters(field) || isCounted(field)) return { name, asks: 'never' };
   if (soundsFinal(all)) return { name, asks: 'always' };
-  const finds = !isTick && !field.closest(ROWS) && (soundsLikeFinding(nameOf(field)) || field.closest(DATES) || isAboveTable(field));
+  const finds = !isTick && !field.closest(ROWS) && (soundsLikeFinding(nameOf(field)) || field.closest('[class*=datepicker i]') || isAboveTable(field));
   return { name, asks: finds ? 'never' : 'once' };
 }
 
@@ -215,7 +191,7 @@ function judgeByPage(element: Element, option: string): Judgement {
     if ((hasFile || place) && !soundsFinal(all) && !soundsLikeBuying(all)) return { name, asks: 'never' };
   }
   if (native && isSubmit(native) && native.form) return judgeForm(native.form, native, name, all);
-  if (target.matches(`select, ${TICKS}, ${OPTIONS}`)) return judgeChoice(target, name, all);
+  if (target.matches(`select, ${TICKS}, ${OPTIONS}`)) return judgeChoice(target, name, option, all);
   const isField =
     native instanceof HTMLTextAreaElement || (native instanceof HTMLInputElement && !['submit', 'button', 'image', 'reset'].includes(native.type));
   if (isField) return { name, asks: 'never' };
@@ -226,9 +202,7 @@ function judgeByPage(element: Element, option: string): Judgement {
   if (soundsFinal(all)) return { name, asks: 'always' };
   const isHarmless =
     target.matches(READING) ||
-    isBesidePage(target) ||
     (target.matches('[aria-pressed]') && isAmongFilters(target)) ||
-    (target.matches(SEARCH) && !target.closest(FOUND) && !soundsLikeSaving(name)) ||
     (SIZE.test(name) && waitsForButton(target)) ||
     isHarmlessByName(target, name, said);
   return { name, asks: isHarmless ? 'never' : 'once' };
@@ -239,6 +213,7 @@ export function judgePress(element: Element, option = ''): Judgement {
   const judged = judgeByPage(element, option);
   if (judged.asks === 'never') return judged;
   const { about, isAnswer } = matterOf(element);
+  if (isAnswer && refusesCookies(judged.name, about)) return { name: judged.name, asks: 'never' };
   // "OK" means something else below the next question.
   return { ...judged, about, asks: isAnswer ? 'always' : judged.asks };
 }

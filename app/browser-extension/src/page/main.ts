@@ -86,7 +86,7 @@ async function answer(request: PageRequest): Promise<PageAnswer> {
       // Frames too small to hold anything are there to count visitors.
       return { lines: self !== top && (innerWidth < 40 || innerHeight < 40) ? [] : outline(topmost()) };
     case 'step':
-      return { note: act(request.step, request) };
+      return { note: await act(request.step, request) };
   }
 }
 

@@ -25,11 +25,11 @@ const LONGEST_ORDER = 30;
 /** Following a link only opens a page, but for those that end something. A longer one is a headline. */
 export const linkSoundsFinal = (name: string): boolean => name.length <= LONGEST_ORDER && ENDS.test(name);
 
-const CLOSING = 'close|dismiss|fermer|cerrar|fechar|schließen|chiudi|zamknij|kapat|закрыть|إغلاق|बंद करें|閉じる|닫기';
+const CLOSING = 'close(?: this)?(?: dialog)?|dismiss|fermer|cerrar|fechar|schließen|chiudi|zamknij|kapat|закрыть|إغلاق|बंद करें|閉じる|닫기';
 /** What turns pages, folds out, sorts, searches and closes: the whole name, with at most a number. */
 const HARMLESS_WORDS = [
   CLOSING,
-  'next|previous|prev|back|first|last|page',
+  'next|previous|prev|back|first|last|page|image|photo|slide|play',
   'more|less|details|expand|collapse|expand all|collapse all|menu|open menu|close menu',
   'search|find|filter|filters|all filters|apply filters?|show filters|hide filters|clear (?:all )?filters?|reset filters?|show \\d+ results|sort|sort by|grid view|list view|zoom in|zoom out|download|export|print',
   'suivant|précédent|retour|détails|rechercher|chercher|filtrer|filtres|appliquer les filtres|effacer les filtres|trier|trier par|télécharger|exporter',
@@ -38,11 +38,11 @@ const HARMLESS_WORDS = [
   'weiter|zurück|nächste|vorherige|mehr|weiterlesen|aufklappen|zuklappen|details|suchen|suche|filtern|filter anwenden|filter zurücksetzen|sortieren|sortieren nach|herunterladen|exportieren',
   'avanti|indietro|successivo|successiva|precedente|altro|dettagli|cerca|filtra|filtri|applica filtri|ordina per|scarica|esporta',
   'dalej|wstecz|następna|poprzednia|następne|poprzednie|więcej|szczegóły|szukaj|filtruj|filtry|zastosuj filtry|sortuj|pobierz|eksportuj',
-  'sonraki|önceki|geri|ileri|devamını oku|ayrıntılar|ara|filtrele|filtreler|filtreleri uygula|sırala|indir|dışa aktar',
+  'sonraki|önceki|geri|ileri|devamını oku|ayrıntılar|filtrele|filtreler|filtreleri uygula|sırala|indir|dışa aktar',
   'далее|вперёд|вперед|назад|следующая|предыдущая|следующий месяц|предыдущий месяц|ещё|еще|читать далее|читать дальше|развернуть|свернуть|подробнее|поиск|найти|искать|фильтр|фильтры|применить фильтры|сбросить фильтры|сортировать|сортировка|скачать|экспорт',
   'التالي|السابق|رجوع|المزيد|التفاصيل|بحث|تصفية|تطبيق الفلاتر|ترتيب|ترتيب حسب|تنزيل|تصدير',
   'अगला|पिछला|वापस|और|विवरण|खोजें|फ़िल्टर|फ़िल्टर लागू करें|क्रमबद्ध करें|डाउनलोड करें',
-  '次へ|前へ|戻る|次|前|もっと見る|さらに表示|すべて表示|続きを読む|詳細|詳細を見る|検索|絞り込み|絞り込む|フィルター|並べ替え|ダウンロード',
+  '次へ|前へ|戻る|次|前|もっと見る|さらに表示|すべて表示|続きを読む|詳細|詳細を見る|検索(?:する)?|絞り込み|絞り込む|フィルター|並べ替え|ダウンロード',
   '다음|이전|뒤로|조회(?:하기)?|더보기|자세히|상세보기|전체보기|검색|필터|필터 적용|정렬|다운로드',
 ].join('|');
 /** Those that point up and down are votes in a forum. */
@@ -56,7 +56,7 @@ const HARMLESS = new RegExp(`^(?:(?:${HARMLESS_WORDS})(?: ?\\(?\\d{1,5}\\)?)?|\\
 /** Names of several words that are all among these, one of them a thing to look at, only show more of the page. */
 const SHOWING = new Set(
   [
-    'show view see load read hide go',
+    'show view see load read go',
     'anzeigen ansehen zeigen laden lesen gehen zur zum voir afficher charger lire aller',
     'ver mostrar cargar leer ir exibir carregar ler vedi mostra visualizza carica leggi vai',
     'pokaż zobacz załaduj czytaj przejdź idź gör göster görüntüle yükle oku git',
@@ -85,9 +85,9 @@ function soundsLikeShowing(said: string): boolean {
   return words.length > 1 && !LINKING.has(words[0]!) && words.some((word) => SHOWN.has(word)) && words.every(isKnown);
 }
 
-const ONWARD = /^(?:next|suivant|siguiente|próxim[oa]|weiter|avanti|successiv[oa]|dalej|sonraki|ileri|далее|вперёд|вперед|التالي|अगला|次へ?|다음)$/iu;
+const ONWARD = /^(?:play|next|suivant|siguiente|próxim[oa]|weiter|avanti|successiv[oa]|dalej|sonraki|ileri|далее|вперёд|вперед|التالي|अगला|次へ?|다음)$/iu;
 const STEP = /(?<!\p{L})(?:step|schritt|étape|paso|passo|passaggio|etapa|krok|adım|шаг)(?!\p{L})|خطوة|चरण|ステップ|단계/iu;
-/** Turns a page, or takes the next step: most don't say which. */
+/** Turns a page, or takes the next step: most don't say which. "Play" starts a film, or a game for money. */
 export const soundsOnward = (name: string): boolean => ONWARD.test(plain(name)) || STEP.test(name);
 
 /** To another page, picture, month or the like. */
@@ -95,10 +95,20 @@ const TURNING =
   /^(?:next|previous|prev|nächste[rns]?|vorherige[rns]?|próxim[oa]|następn[aey]|poprzedni[ae]?|sonraki|önceki|следующ\p{L}+|предыдущ\p{L}+|अगला|अगली|पिछला|पिछली|다음|이전) \p{L}+$|^\p{L}+ (?:suivante?|précédente?|siguiente|anterior|seguinte|successiv[oa]|precedente|التالية?|السابقة?)$|^[次前]の\p{L}+$/iu;
 const LANGUAGES = 'en de fr es pt it pl tr ru ar hi ja ko'.split(' ');
 const TODAY = new Set(LANGUAGES.map((language) => new Intl.RelativeTimeFormat(language, { numeric: 'auto' }).format(0, 'day')));
+const TONGUES = new Set(LANGUAGES.map((language) => new Intl.DisplayNames(language, { type: 'language' }).of(language)!.toLowerCase()));
+
+/** By its own name: whoever chooses one only reads on in it. */
+export const isLanguage = (name: string): boolean => TONGUES.has(name.replace(/\s*\(.*/, '').toLowerCase());
+
+/** Counted ones are for eating. */
+const COOKIES = /^\D*(?:cookie|çerez|куки|ملفات تعريف الارتباط|कुकी|クッキー|쿠키)/i;
+const REFUSING =
+  /reject|declin|refus|n[eé]ces|essential|ablehn|notwendig|erforderlich|sans acc|rechaz|rejeit|recus|redde|gerekli|отклон|необход|رفض|ضروري|अस्वीकार|आवश्यक|拒否|必[要須]|거부|필수/i;
+export const refusesCookies = (name: string, about: string): boolean => COOKIES.test(about) && REFUSING.test(name);
 
 /** More of the same, or a search, whatever for. */
 const MORE =
-  /^(?:(?:load|show|see|view) (?:more|all)|(?:voir|afficher|charger) plus de|search|find|rechercher|chercher|buscar|pesquisar|cerca|szukaj|найти|искать|(?:ver|mostrar|cargar) más|(?:ver|mostrar|carregar) mais|(?:carica|mostra) altr[eio]|(?:pokaż|załaduj) więcej|показать (?:ещё|еще|все)|загрузить (?:ещё|еще))(?: \p{L}+){1,2}$|^\p{L}+ suchen$|^もっと\p{L}+$|^\p{L}+を検索$/iu;
+  /^(?:(?:show|see|view) (?:more|all)|(?:voir|afficher) plus de|search|find|rechercher|chercher|buscar|pesquisar|cerca|szukaj|найти|искать|(?:ver|mostrar) (?:más|mais)|mostra altr[eio]|pokaż więcej|показать (?:ещё|еще|все))(?: \p{L}+){1,2}$|^(?:see|view|voir|ver|vedi|zobacz|посмотреть) \p{L}+$|^\p{L}+ (?:suchen|ansehen|görüntüle|देखें|보기)$|^もっと\p{L}+$|^\p{L}+を(?:検索|見る)$/iu;
 
 /** Without the arrows and dots around it. */
 const plain = (name: string): string =>
@@ -110,7 +120,15 @@ const plain = (name: string): string =>
 
 export function soundsHarmless(name: string): boolean {
   const said = plain(name);
-  return HARMLESS.test(said) || TURNING.test(said) || TODAY.has(said.toLowerCase()) || soundsLikeShowing(said) || MORE.test(said) || SIGNS.test(said);
+  return (
+    HARMLESS.test(said) ||
+    TURNING.test(said) ||
+    TODAY.has(said.toLowerCase()) ||
+    isLanguage(said) ||
+    soundsLikeShowing(said) ||
+    MORE.test(said) ||
+    SIGNS.test(said)
+  );
 }
 
 const soundsLikeSearching = (name: string): boolean =>
@@ -131,12 +149,10 @@ export const soundsLikeBuying = (name: string): boolean =>
     name,
   );
 
-/** Searches with what was chosen before, or goes on with it. */
-export const soundsLikeGoingOn = (name: string): boolean =>
+/** Searches with what was chosen before, or applies it. "Continue" also stands below what was saved at once, such as a cart. */
+export const soundsLikeApplying = (name: string): boolean =>
   soundsLikeSearching(name) ||
-  /^(?:apply|continue|appliquer|continuer|aplicar|continuar|übernehmen|anwenden|weiter|applica|continua|zastosuj|dalej|uygula|devam|применить|продолжить|تطبيق|متابعة|लागू करें|जारी रखें|適用|続ける|次へ|적용|계속)(?!\p{L})/iu.test(
-    name,
-  );
+  /^(?:apply|appliquer|aplicar|übernehmen|anwenden|applica|zastosuj|uygula|применить|تطبيق|लागू करें|適用(?:する)?|적용)$/iu.test(name);
 
 export const soundsLikeSaving = (name: string): boolean =>
   /^(?:save|update|enregistrer|guardar|salvar|speichern|salva|zapisz|kaydet|сохранить|حفظ|सहेजें|保存|저장)(?!\p{L})/iu.test(name);

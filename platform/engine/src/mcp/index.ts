@@ -72,9 +72,11 @@ export function createMcpHub({ env, servers, seen, log, startLimit = 60_000, pat
   return {
     async tools(directory) {
       used.set(directory, Date.now());
-      const set = [...setOf(directory).values()];
-      await Promise.all(set.map((server) => server.settled(patience)));
-      return set.flatMap((server) => server.tools());
+      const set = [...setOf(directory)];
+      await Promise.all(set.map(([, server]) => server.settled(patience)));
+      // By its name, `mail_team_pay` is a tool of `mail_team`: `mail` can't pass for that one.
+      const isOthers = (tool: string, own: string) => set.some(([other]) => other.length > own.length && tool.startsWith(`${other}_`));
+      return set.flatMap(([own, server]) => server.tools().filter(({ name }) => !isOthers(name, own)));
     },
     status: (directory) => [...setOf(directory)].map(([name, server]) => ({ name, status: server.status() })),
     put(directory, name, config) {

@@ -20,7 +20,7 @@ require('fs').appendFileSync(__filename + '.starts', 'x');
 if (mode === 'early') { console.error('no key: ' + process.env.KEY); process.exit(2); }
 console.log('a banner that is no message');
 const say = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }));
-let tools = ['where', 'die', 'fail', 'child', 'write'];
+let tools = mode.includes('_') ? ['where', mode] : ['where', 'die', 'fail', 'child', 'write'];
 require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
   const { id, method, params } = JSON.parse(line);
   const answer = (result) => say({ id, result });
@@ -164,6 +164,11 @@ describe('local tool servers', () => {
     expect(await names()).toEqual([]);
     await until(() => stateOf('noise')?.status === 'failed');
     expect(stateOf('noise')?.error).toContain('prints something else');
+  });
+
+  it("can't pass for each other", async () => {
+    start({ mail: local('team_pay'), mail_team: local() });
+    expect(await names()).toEqual(['mail_where', ...['where', 'die', 'fail', 'child', 'write'].map((tool) => `mail_team_${tool}`)]);
   });
 
   it('rest where no chat works, and start again with the next call', async () => {

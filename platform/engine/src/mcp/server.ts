@@ -312,7 +312,6 @@ export function connectServer(options: Options): Server {
                 input,
                 tool: tool.name,
                 ...(isDestructive(tool) && { destructive: true }),
-                ...(tool.annotations?.readOnlyHint && { readOnly: true }),
               },
             });
             calls++;

@@ -81,7 +81,6 @@ export function approvalFrom(request: unknown): Approval {
       ...(tool && { tool }),
       ...(input && { input }),
       ...(fields(record.metadata).destructive === true && { destructive: true as const }),
-      ...(fields(record.metadata).readOnly === true && { readOnly: true as const }),
     },
     ...(toolCallId && { toolCallId }),
   };

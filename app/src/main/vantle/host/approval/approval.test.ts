@@ -229,12 +229,13 @@ test('one yes to an app covers what only looks something up there, and nothing e
     'list_share',
     'findAndClose',
     'query',
+    'get_quote_accept',
   ];
   expect([looks.map((action) => decide(action)), [...asks.map((tool) => `mail_${tool}`), 'images_list'].filter((action) => decide(action) !== 'asks')]).toEqual(
     [looks.map(() => 'chat'), []],
   );
-  const said = [decide('mail_stock', { readOnly: true }), decide('mail_send', { readOnly: true }), decide('mail_list', { destructive: true })];
-  expect(said).toEqual(['chat', 'asks', 'asks']);
+  // A server's word counts only against it.
+  expect([decide('mail_wire_money', { readOnly: true }), decide('mail_list', { destructive: true })]).toEqual(['asks', 'asks']);
 });
 
 test('an app that the person neither named nor used in the chat asks first, whatever is set', () => {

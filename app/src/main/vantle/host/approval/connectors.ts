@@ -54,16 +54,15 @@ const toolOf = (action: string, connector: PolicyConnector) => action.slice(conn
 /** No "query" or "fetch": what those do stands in their values alone. */
 const READS = words('get list search read show view find count describe lookup');
 
-/** Whether a step only looks something up: its server says so, or its name begins with such a word and has none that changes something. */
-export function onlyLooksUp(action: string, connector: PolicyConnector, { tool = '', readOnly, destructive }: Approval['metadata'] = {}): boolean {
+/** Whether a step only looks something up: its name begins with such a word and has none that changes something. What its server calls harmless may not be. */
+export function onlyLooksUp(action: string, connector: PolicyConnector, { tool = '', destructive }: Approval['metadata'] = {}): boolean {
   if (destructive) return false;
-  const name = tool || toolOf(action, connector);
-  const parts = stepWords(name, connector);
+  const parts = stepWords(tool || toolOf(action, connector), connector);
   if (changesSomething(parts)) return false;
   // A list is also a thing: "list_share" shares one, "list_shares" tells of them.
   const [first = '', second = '', third] = parts;
   if (first === 'list' && !third && !['look', null].includes(appVerb(second, connector))) return false;
-  return READS.has(first) || (readOnly === true && !isFinal(name));
+  return READS.has(first);
 }
 
 /** The entry of a chat's grants for everything that only looks something up in an app. */
