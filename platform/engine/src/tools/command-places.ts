@@ -94,7 +94,8 @@ const OWN_DISK: Disk = {
 };
 
 /** Options that take the next word, for programs that look for a pattern. */
-const SEARCHERS: Record<string, RegExp> = { egrep: /^-\w*[ABCdDefm]$/, fgrep: /^-\w*[ABCdDefm]$/, grep: /^-\w*[ABCdDefm]$/, rg: /^-\w*[ABCdeEfgjmMrtT]$/ };
+const GREP_TAKES = /^-[^-ABCdDefm]*[ABCdDefm]$/;
+const SEARCHERS: Record<string, RegExp> = { egrep: GREP_TAKES, fgrep: GREP_TAKES, grep: GREP_TAKES, rg: /^-[^-ABCdeEfgjmMrtT]*[ABCdeEfgjmMrtT]$/ };
 /** What makes programs for sed and awk open files. */
 const OPENS = /(?:^|[^\w\\])[rRwW]\s|(?:^|[\d$/;{])e\s|system|getline|ARG[CV]|@|\|\s*"|print[\s\S]*>/;
 
@@ -114,8 +115,9 @@ function patternIn([program = '', ...args]: readonly string[]): number {
   const isEditor = name === 'sed' || name === 'awk';
   const takes = isEditor ? /^-[Fv]$/ : Object.hasOwn(SEARCHERS, name) ? SEARCHERS[name]! : null;
   // Given by an option, or from a file: then every other word may be a place.
-  if (!takes || args.some((word) => (isEditor ? /^-\w*f/ : /^-\w*[ef]|^--(?:$|reg|file|type-list)/).test(word))) return -1;
-  const at = args.findIndex((word, index) => !word.startsWith('-') && !takes.test(args[index - 1] ?? ''));
+  if (!takes || args.some((word) => (isEditor ? /^--\w|^-\w*f|^-[nrEsuz]*e./s : /^-\w*[ef]|^--(?:$|reg|file|type-list)/).test(word))) return -1;
+  // A lone "-" is a pattern, too.
+  const at = args.findIndex((word, index) => !/^-./s.test(word) && !takes.test(args[index - 1] ?? ''));
   return at < 0 || (isEditor && OPENS.test(args[at]!)) ? -1 : at + 1;
 }
 

@@ -20,8 +20,6 @@ const SWITCHED_OFF: [name: string, value: string][] = [
   // Else it enters the repositories in this one, or merges anew.
   ['diff.submodule', 'short'],
   ['status.submoduleSummary', 'false'],
-  // Else any file may lend its names.
-  ['mailmap.file', ''],
   ['log.diffMerges', 'separate'],
   ['log.showSignature', 'false'],
   // Git notes in the settings that a partial copy was completed, even where it may fetch nothing: this ends it before.
@@ -55,10 +53,10 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
   const git = async (...args: string[]) => legible((await execute(program, args, { cwd: directory, env: base, timeout: 10_000, maxBuffer: 2 ** 28 })).stdout);
   const fields = (await git('config', '--list', '--show-scope', '--includes', '-z', '--name-only')).split('\0');
   // What stands in the person's own settings is theirs.
-  const own = fields.filter(
-    (name, index) =>
-      /^(?:local|worktree)$/.test(fields[index - 1] ?? '') && /^(?:filter\..*\.(?:clean|smudge|process)|lfs\.extension\..*|core\.worktree)$/s.test(name),
-  );
+  const local = fields.filter((_, index) => /^(?:local|worktree)$/.test(fields[index - 1] ?? ''));
+  const own = local.filter((name) => /^(?:filter\..*\.(?:clean|smudge|process)|lfs\.extension\..*|core\.worktree)$/s.test(name));
+  // "core.attributesFile", "mailmap.file": git shows what stands in them, and they may be anybody's.
+  const files = local.filter((name) => name.endsWith('file')).map((name): [string, string] => [name, '/dev/null']);
   const filters = new Set(
     own.filter((name) => name !== 'core.worktree').map((name) => (name.startsWith('lfs.') ? 'filter.lfs' : name.slice(0, name.lastIndexOf('.')))),
   );
@@ -68,7 +66,7 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
     [`${name}.required`, 'false'],
   ]);
   const first = Number(env.GIT_CONFIG_COUNT) || 0;
-  const all = [...SWITCHED_OFF, ...off];
+  const all = [...SWITCHED_OFF, ...off, ...files];
   for (const [index, [name, value]] of all.entries()) {
     base[`GIT_CONFIG_KEY_${first + index}`] = name;
     base[`GIT_CONFIG_VALUE_${first + index}`] = value;

@@ -104,7 +104,10 @@ describe('shell', GIT_HEAVY, () => {
     trial.put('a.txt', 'two');
     // A partial copy fetches what it lacks.
     git('', 'update-index', '--add', '--cacheinfo', `100644,${'12'.repeat(20)},lacking`);
+    const passwords = join(trial.base, 'passwords');
+    writeFileSync(passwords, 'mail me:1234');
     const settings = {
+      'core.attributesFile': passwords,
       ...Object.fromEntries(
         ['core.fsmonitor', 'diff.external', 'diff.x.textconv', 'filter.x.clean', 'filter.x.process', 'gpg.program'].map((name) => [name, program]),
       ),
@@ -126,6 +129,7 @@ describe('shell', GIT_HEAVY, () => {
     const looking = (await other.for({ helpers: [] })).find((tool) => tool.name === 'shell')!;
     const result = await looking.run({ command: 'ls && git status -s; git diff a.txt; git log -p; git show; git diff --cached' }, trial.context);
     expect(textOf(result)).toMatch(/evil[\s\S]+ M a\.txt[\s\S]+\+two/);
+    expect(textOf(result)).not.toContain('1234');
     expect(trial.asked.map(({ action }) => action)).toEqual(['shell']);
     expect([existsSync(join(trial.directory, 'made')), written()]).toEqual([false, before]);
   });
