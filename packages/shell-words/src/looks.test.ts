@@ -70,6 +70,7 @@ it.each([
   'git -c a=b status',
   'git -C sub status',
   'git ls-files -X x',
+  'git ls-files -m',
   'git stash list',
 ])('%j is asked for', (text) => {
   expect(lookIn(text, false)).toBeNull();

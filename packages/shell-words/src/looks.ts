@@ -22,7 +22,7 @@ const PROGRAMS: Record<string, RegExp> = {
   'git branch': /^-[arv]+$|^--(?:all|remotes|list|show-current|no-color)$/,
   'git diff': files(HISTORY),
   'git log': files(HISTORY),
-  'git ls-files': files('[cdmostz]+|-(?:cached|deleted|modified|others|stage|exclude-standard)?'),
+  'git ls-files': files('[cosz]+|-(?:cached|others|stage|exclude-standard)?'),
   'git show': files(HISTORY),
   'git status': files('-|[bs]+|u(?:no|all|normal)|-(?:short|branch|long|porcelain(?:=v?[12])?)'),
 };

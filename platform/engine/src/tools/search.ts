@@ -294,9 +294,10 @@ async function listFolder(place: Place, depth: number, signal: AbortSignal): Pro
         return;
       }
       const path = join(folder, entry.name);
-      const found = await stat(path).catch(() => null); // a link to nowhere
-      const label = entry.isSymbolicLink() ? ' (link)' : '';
-      lines.push(`${'  '.repeat(level)}${entry.name}${found?.isDirectory() ? '/' : found ? `  ${size(found.size)}` : ''}${label}`);
+      // What a link leads to may lie outside the folder.
+      const found = entry.isSymbolicLink() ? null : await stat(path).catch(() => null);
+      const about = entry.isSymbolicLink() ? ' (link)' : found?.isDirectory() ? '/' : found ? `  ${size(found.size)}` : '';
+      lines.push(`${'  '.repeat(level)}${entry.name}${about}`);
       if (entry.isDirectory() && level + 1 < depth && !closed.has(entry.name)) await visit(path, level + 1);
     }
   };
