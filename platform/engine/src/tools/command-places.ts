@@ -154,9 +154,14 @@ const MOST_ENTRIES = 500_000;
 const MOST_NAMES = 100_000;
 const AT_ONCE = 32;
 
-/** What isn't there, or is closed to the command as well, has none. */
-const entriesOf = (folder: string): Promise<Dirent[]> => readdir(folder, { withFileTypes: true }).catch(() => []);
 const isUnclear = (entry: Dirent) => !isText(entry.name) && !entry.isFile();
+const UNCLEAR = { name: '\uFFFD', isFile: () => false, isDirectory: () => false, isSymbolicLink: () => false } as Dirent;
+/**
+ * What isn't there, or is closed to the command as well, has none. A path from the root may be too long where the command's
+ * own, from the folder on, is not.
+ */
+const entriesOf = (folder: string): Promise<Dirent[]> =>
+  readdir(folder, { withFileTypes: true }).catch((error) => (error.code === 'ENAMETOOLONG' ? [UNCLEAR] : []));
 
 /** All links below a folder whose names fit, and files of the application's own; null in their place when there is too much to look through, or a name is no text. */
 async function* linksBelow(top: string, fits: (name: string) => boolean = () => true): AsyncGenerator<string | null> {

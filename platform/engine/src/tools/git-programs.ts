@@ -3,7 +3,7 @@
  * hold programs called "ls": whoever only lets the agent look has allowed none of them.
  */
 import { execFile } from 'node:child_process';
-import { readdir } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
@@ -74,7 +74,11 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
   base.GIT_CONFIG_COUNT = String(first + all.length);
   const isMoved = own.includes('core.worktree');
   const placesIn = (text: string, pattern = /^.+/gm) => (text.match(pattern) ?? []).map((place) => realPath(resolve(directory, place)));
-  const stores = placesIn(await git('rev-parse', '--git-dir', '--git-common-dir').catch(() => '')); // there is none
+  const found = await git('rev-parse', '--git-dir', '--git-common-dir').catch((error) => {
+    if (error.code === 128) return ''; // there is none
+    throw error;
+  });
+  const stores = placesIn(found);
   if (!stores.length) return { env: base, outside: [] };
   // A file called ".git" may lead to any repository: its own list tells whether this folder belongs to it.
   const claims = isMoved ? [placesIn(await git('rev-parse', '--show-toplevel'))] : [];
@@ -88,7 +92,9 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
   const others = placesIn(kept, /(?<=^alternate: ).+/gm);
   const parts = new Set([...stores, ...others]);
   for (const part of parts) {
-    const entries = isWithin(part, root) ? await readdir(part, { recursive: true, withFileTypes: true }).catch(() => []) : []; // a file
+    // Where any folder in it can't be read, nobody knows of the links there.
+    const isFolder = isWithin(part, root) && (await stat(part).catch(() => null))?.isDirectory();
+    const entries = isFolder ? await readdir(part, { recursive: true, withFileTypes: true }) : [];
     for (const entry of entries) {
       legible(entry.name);
       if (entry.isSymbolicLink()) parts.add(realPath(join(entry.parentPath, entry.name)));

@@ -167,6 +167,32 @@ describe('shell', GIT_HEAVY, () => {
       expect(existsSync(join(trial.directory, 'made'))).toBe(false);
     });
 
+    it('the place of a repository, or one that is not read to its end', async () => {
+      const other = join(trial.base, 'other');
+      git('..', 'init', '-q', 'other');
+      git('../other', 'commit', '-qm', 'x', '--allow-empty');
+      const store = Buffer.concat([Buffer.from(`${trial.directory}/`), bytes('\xff')]);
+      const inStore = (name: string) => Buffer.concat([store, Buffer.from(name)]);
+      mkdirSync(store);
+      writeFileSync(inStore('/HEAD'), readFileSync(join(other, '.git/HEAD')));
+      writeFileSync(inStore('/commondir'), join(other, '.git'));
+      trial.put('.git', bytes('gitdir: \xff'));
+      await asks('git log -p');
+
+      rmSync(join(trial.directory, '.git'));
+      git('.', 'init', '-q');
+      rmSync(join(trial.directory, '.git/refs'), { recursive: true });
+      symlinkSync(join(other, '.git/refs'), join(trial.directory, '.git/refs'));
+      // No path from the root reaches its end, but one from the folder does.
+      const name = 'd'.repeat(200);
+      const deep = `${name}/`.repeat(Math.floor((4090 - trial.directory.length) / 201));
+      const inGit = (script: string) => execFileSync('sh', ['-c', script, '', deep, other], { cwd: join(trial.directory, '.git') });
+      inGit(`mkdir -p "$1" && cd -P "$1" && mkdir ${name} && ln -s "$2" ${name}/link`);
+      await asks('git log -p');
+      await asks('grep -R x .git');
+      inGit('rm -r d*');
+    });
+
     it('a link, or what a link leads to', async () => {
       const place = (name: string) => Buffer.concat([Buffer.from(`${trial.directory}/`), bytes(name)]);
       mkdirSync(join(trial.directory, 'sub'));
