@@ -5,7 +5,7 @@
 import { execFile } from 'node:child_process';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { delimiter, join, resolve } from 'node:path';
+import { basename, delimiter, dirname, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { isClosed } from '@agent-vantle/system/own-folder';
 import { findProgram, pathFolders, pathName, realPath } from '@agent-vantle/system/programs';
@@ -91,9 +91,12 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
   if (kept.includes('"')) throw new Error('a name that git writes in signs of its own');
   const others = placesIn(kept, /(?<=^alternate: ).+/gm);
   const parts = new Set([...stores, ...others]);
+  // A repository around this folder may come from strangers as well.
+  const near = [root, ...stores.map((store) => (basename(store) === '.git' ? dirname(store) : store))];
+  const isNear = (place: string) => near.some((folder) => isWithin(place, folder));
   for (const part of parts) {
     // Where any folder in it can't be read, nobody knows of the links there.
-    const isFolder = isWithin(part, root) && (await stat(part).catch(() => null))?.isDirectory();
+    const isFolder = isNear(part) && (await stat(part).catch(() => null))?.isDirectory();
     const entries = isFolder ? await readdir(part, { recursive: true, withFileTypes: true }) : [];
     for (const entry of entries) {
       legible(entry.name);
@@ -104,7 +107,7 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
     env: base,
     outside: [
       ...claims.flatMap((places) => (places.some(isOwn) ? [] : places.slice(0, 1))),
-      ...[...parts].filter((part) => !stores.includes(part) && (!isWithin(part, root) || isClosed(part))),
+      ...[...parts].filter((part) => !stores.includes(part) && (!isNear(part) || isClosed(part))),
     ],
   };
 }

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { GIT_HEAVY, isPosix, onPosix } from '@agent-vantle/system/testing';
@@ -261,6 +262,9 @@ describe('shell', GIT_HEAVY, () => {
     rmSync(own);
     git('..', 'init', '-q');
     expect(await asks()).toBe(false);
+    symlinkSync(tmpdir(), join(trial.base, '.git/link'));
+    expect(await asks()).toBe(true);
+    rmSync(join(trial.base, '.git/link'));
     vi.stubEnv('HOME', trial.base);
     expect(await asks()).toBe(true);
     vi.unstubAllEnvs();
