@@ -191,6 +191,7 @@ describe('shell', GIT_HEAVY, () => {
       inGit(`mkdir -p "$1" && cd -P "$1" && mkdir ${name} && ln -s "$2" ${name}/link`);
       await asks('git log -p');
       await asks('grep -R x .git');
+      await asks(`cat .git/${deep}${name}/link/.git/HEAD`);
       inGit('rm -r d*');
     });
 
