@@ -7,7 +7,7 @@ import { isClosed } from '@agent-vantle/system/own-folder';
 import picomatch from 'picomatch';
 import { type Tool, type ToolContext, ToolError, type ToolResult } from '../tool';
 import { count, optionalText, schema, text } from './input';
-import { type Place, reach, slashes, written } from './places';
+import { locate, type Place, reach, slashes, written } from './places';
 import { readable } from './text-file';
 import { filesBelow, linesOf, type Search, searchArguments, skippedIn } from './walk';
 
@@ -181,10 +181,9 @@ export function searchTools(search: Search, open: (chat: string) => readonly str
         const isWanted = matcher(root ? pattern.slice(root.length + 1) : pattern);
         const { found: paths, note } = await collect(context.signal, (signal) => filesBelow(place.path, search, signal), isWanted);
         if (!paths.length) {
-          const isFolder = await stat(join(place.path, slashes(pattern).replaceAll('..', ''))).then(
-            (found) => found.isDirectory(),
-            () => false, // the usual case: a pattern, or no such place
-          );
+          const meant = await locate(place.path, pattern);
+          // Mostly it is a pattern, or no such place.
+          const isFolder = meant.inside && (await stat(meant.path).catch(() => null))?.isDirectory();
           const hint = isFolder ? ` ${pattern} is a folder: for the files in it use "${pattern.replace(/\/$/, '')}/**".` : '';
           return answer(`No file in ${place.name === '.' ? 'the folder' : place.name} matches ${pattern}.${hint}${note}`, note !== '');
         }
