@@ -27,6 +27,9 @@ const SWITCHED_OFF: [name: string, value: string][] = [
   ...['gpg', 'gpg.x509', 'gpg.ssh'].map((name): [string, string] => [`${name}.program`, 'false']),
 ];
 
+/** An index that was not made by git may list any file on the disk, and a comparison shows what stands in it. */
+const LEADS_OUT = /(?:^|[\0/\\])\.\.(?:$|[\0/\\])|(?:^|\0)(?:[/\\]|[A-Za-z]:)/;
+
 /**
  * The surroundings in which git starts none of them, and where the repository lies, or keeps parts of itself, that is not this
  * folder's own. Throws where the settings can't be read.
@@ -50,7 +53,8 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
     if (!isText(text)) throw new Error('a name that is no text');
     return text;
   };
-  const git = async (...args: string[]) => legible((await execute(program, args, { cwd: directory, env: base, timeout: 10_000, maxBuffer: 2 ** 28 })).stdout);
+  const read = async (...args: string[]) => (await execute(program, args, { cwd: directory, env: base, timeout: 10_000, maxBuffer: 2 ** 28 })).stdout;
+  const git = async (...args: string[]) => legible(await read(...args));
   const fields = (await git('config', '--list', '--show-scope', '--includes', '-z', '--name-only')).split('\0');
   // What stands in the person's own settings is theirs.
   const local = fields.filter((_, index) => /^(?:local|worktree)$/.test(fields[index - 1] ?? ''));
@@ -80,6 +84,7 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
   });
   const stores = placesIn(found);
   if (!stores.length) return { env: base, outside: [] };
+  if (LEADS_OUT.test(await read('ls-files', '-z', '--full-name', ':/'))) throw new Error('an index with files from elsewhere');
   // A file called ".git" may lead to any repository: its own list tells whether this folder belongs to it.
   const claims = isMoved ? [placesIn(await git('rev-parse', '--show-toplevel'))] : [];
   // Settings that move the files lie in a store of their own, which may take all else from another one.

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { appendFileSync, chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -210,6 +211,21 @@ describe('shell', GIT_HEAVY, () => {
     git('.', 'config', 'core.worktree', trial.base);
     await run('git status');
     expect(trial.asked[0]).toMatchObject({ action: 'external_directory', metadata: { places: [trial.base] } });
+  });
+
+  it.each([
+    ['../a', 'xx/a'],
+    ['/etc/a', 'xetc/a'],
+  ])('asks where the index of a repository lists %s', async (name, own) => {
+    git('.', 'init', '-q');
+    trial.put(own, 'one');
+    git('.', 'add', '.');
+    const path = join(trial.directory, '.git/index');
+    const index = readFileSync(path).subarray(0, -20);
+    index.write(name, index.indexOf(own));
+    writeFileSync(path, Buffer.concat([index, createHash('sha1').update(index).digest()]));
+    trial.refused.add('external_directory');
+    await expect(run('git diff')).rejects.toThrow('refused');
   });
 
   onPosix("asks before it reads another folder's repository, but not in a second working tree", async () => {
