@@ -10,7 +10,7 @@ it.each([
   ['git --no-pager branch -a', "'git' '--no-pager' 'branch' '-a'"],
   ['git diff HEAD~1 -- src/a.ts', "'git' '--no-pager' 'diff' '--no-ext-diff' '--no-textconv' '--ignore-submodules=dirty' 'HEAD~1' '--' 'src/a.ts'"],
   ['date +%F; du -sh .; stat -c %s a; diff -u a b; tail -n 5 a; file a; which git', expect.any(String)],
-  ['git log --pretty=format:"%h %s" -20; git show HEAD^:a.txt', expect.any(String)],
+  ['git log --pretty=format:"%h %s" -20; git show HEAD^:a.txt; git ls-files -o', expect.any(String)],
 ])('%j runs as %j', (text, built) => {
   expect(lookIn(text, false)).toEqual(built);
 });
@@ -69,6 +69,8 @@ it.each([
   'git status -v',
   'git -c a=b status',
   'git -C sub status',
+  'git ls-files -X x',
+  'git ls-files -m',
   'git stash list',
 ])('%j is asked for', (text) => {
   expect(lookIn(text, false)).toBeNull();

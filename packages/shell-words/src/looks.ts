@@ -22,12 +22,13 @@ const PROGRAMS: Record<string, RegExp> = {
   'git branch': /^-[arv]+$|^--(?:all|remotes|list|show-current|no-color)$/,
   'git diff': files(HISTORY),
   'git log': files(HISTORY),
+  'git ls-files': files('[cosz]+|-(?:cached|others|stage|exclude-standard)?'),
   'git show': files(HISTORY),
   'git status': files('-|[bs]+|u(?:no|all|normal)|-(?:short|branch|long|porcelain(?:=v?[12])?)'),
 };
 /** Else git would start programs that the repository's settings name, or enter the repositories in it. */
 const SHUT = '--ignore-submodules=dirty';
-const SAFE_GIT: Record<string, string[]> = { branch: [], status: [SHUT] };
+const SAFE_GIT: Record<string, string[]> = { branch: [], 'ls-files': [], status: [SHUT] };
 
 /** Words that every shell reads alike, and what may stand between them. */
 const POSIX = /[ \t]+|(?:[\w./:=@%,+-]|(?<=[\w^~])[\^~]|'[^'\0]*'|"(?:[^"$`\\\0]|\\[^"$`\\\n\0])*")+|&&|;|\|(?!\|)/y;

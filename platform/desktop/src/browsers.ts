@@ -56,7 +56,8 @@ export function createBrowsers({ env, name, profile, downloads, onLost }: Settin
 
   /** With a store that is thrown away. */
   function launchScratch(headless: boolean, more: Partial<LaunchOptions>, onEnded: () => void): Browser {
-    const folder = mkdtempSync(join(tmpdir(), 'agent-vantle-pages-'));
+    // Chats may read temporary folders that bear the application's name: this one holds sign-ins.
+    const folder = mkdtempSync(join(tmpdir(), 'browser-pages-'));
     scratches.add(folder);
     const browser = launch(folder, headless, { ...more, env: { ...env, AV_REMOTE_DEBUGGING_PORT: undefined } });
     browser.onEnded(() => {

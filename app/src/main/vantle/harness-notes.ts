@@ -23,8 +23,9 @@ const MODE_CLOSE = '</work_mode>';
 
 /** The block of notes that ends a person's message, with its markers; nobody but the agent reads it. */
 export const noteBlock = (notes: string[]): string => {
-  const present = notes.filter(Boolean);
-  return present.length ? `${MODE_OPEN}${present.join('\n\n')}${MODE_CLOSE}` : '';
+  // The agent's own words stand in them, such as its plan: a mark there would make the person's of what is before it.
+  const text = notes.filter(Boolean).join('\n\n').replaceAll('<work_mode>', '<work-mode>');
+  return text && MODE_OPEN + text + MODE_CLOSE;
 };
 
 export const notesOf = (text: string): string => (text.endsWith(MODE_CLOSE) && text.includes(MODE_OPEN) ? text.slice(text.lastIndexOf(MODE_OPEN)) : '');

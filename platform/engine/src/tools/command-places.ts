@@ -100,7 +100,8 @@ const OWN_DISK: Disk = {
 };
 
 /** Options that take the next word, for programs that look for a pattern. */
-const SEARCHERS: Record<string, RegExp> = { egrep: /^-\w*[ABCdDefm]$/, fgrep: /^-\w*[ABCdDefm]$/, grep: /^-\w*[ABCdDefm]$/, rg: /^-\w*[ABCdeEfgjmMrtT]$/ };
+const GREP_TAKES = /^-[^-ABCdDefm]*[ABCdDefm]$/;
+const SEARCHERS: Record<string, RegExp> = { egrep: GREP_TAKES, fgrep: GREP_TAKES, grep: GREP_TAKES, rg: /^-[^-ABCdeEfgjmMrtT]*[ABCdeEfgjmMrtT]$/ };
 /** What makes programs for sed and awk open files. */
 const OPENS = /(?:^|[^\w\\])[rRwW]\s|(?:^|[\d$/;{])e\s|system|getline|ARG[CV]|@|\|\s*"|print[\s\S]*>/;
 
@@ -120,8 +121,9 @@ function patternIn([program = '', ...args]: readonly string[]): number {
   const isEditor = name === 'sed' || name === 'awk';
   const takes = isEditor ? /^-[Fv]$/ : Object.hasOwn(SEARCHERS, name) ? SEARCHERS[name]! : null;
   // Given by an option, or from a file: then every other word may be a place.
-  if (!takes || args.some((word) => (isEditor ? /^-\w*f/ : /^-\w*[ef]|^--(?:$|reg|file|type-list)/).test(word))) return -1;
-  const at = args.findIndex((word, index) => !word.startsWith('-') && !takes.test(args[index - 1] ?? ''));
+  if (!takes || args.some((word) => (isEditor ? /^--\w|^-\w*f|^-[nrEsuz]*e./s : /^-\w*[ef]|^--(?:$|reg|file|type-list)/).test(word))) return -1;
+  // A lone "-" is a pattern, too.
+  const at = args.findIndex((word, index) => !/^-./s.test(word) && !takes.test(args[index - 1] ?? ''));
   return at < 0 || (isEditor && OPENS.test(args[at]!)) ? -1 : at + 1;
 }
 
@@ -158,9 +160,14 @@ const MOST_ENTRIES = 500_000;
 const MOST_NAMES = 100_000;
 const AT_ONCE = 32;
 
-/** What isn't there, or is closed to the command as well, has none. */
-const entriesOf = (folder: string): Promise<Dirent[]> => readdir(folder, { withFileTypes: true }).catch(() => []);
 const isUnclear = (entry: Dirent) => !isText(entry.name) && !entry.isFile();
+const UNCLEAR = { name: '\uFFFD', isFile: () => false, isDirectory: () => false, isSymbolicLink: () => false } as Dirent;
+/**
+ * What isn't there, or is closed to the command as well, has none. A path from the root may be too long where the command's
+ * own, from the folder on, is not.
+ */
+const entriesOf = (folder: string): Promise<Dirent[]> =>
+  readdir(folder, { withFileTypes: true }).catch((error) => (error.code === 'ENAMETOOLONG' ? [UNCLEAR] : []));
 
 /** All links below a folder whose names fit, and files of the application's own; null in their place when there is too much to look through, or a name is no text. */
 async function* linksBelow(top: string, fits: (name: string) => boolean = () => true): AsyncGenerator<string | null> {

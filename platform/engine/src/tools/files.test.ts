@@ -98,6 +98,9 @@ describe('the edge of the folder', () => {
       ['list', { path: other }],
     ];
     for (const [name, input] of tries) await expect(use(name, input), name).rejects.toThrow('refused');
+    symlinkSync(join(other, 'secret'), join(trial.directory, 'size'));
+    expect(await use('list', {})).toContain('\nsize (link)');
+    expect(trial.asked.splice(-1)).toMatchObject([{ action: 'list' }]);
     expect(trial.asked).toMatchObject(tries.map(() => ({ action: 'external_directory', resources: [`${other}/*`], save: [`${other}/*`] })));
     expect(readdirSync(other)).toEqual(['secret']);
     // Whoever agrees to a change has seen it.

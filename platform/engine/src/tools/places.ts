@@ -36,7 +36,9 @@ export const isText = (name: string): boolean => !name.includes('\uFFFD');
 export async function real(path: string, hops = 0): Promise<string> {
   try {
     return await realpath(path);
-  } catch {
+  } catch (error) {
+    // Too long from the root on: a command may still get there from its folder, and nobody can tell where that leads.
+    if ((error as NodeJS.ErrnoException).code === 'ENAMETOOLONG' && Buffer.byteLength(basename(path)) < 256) return parse(path).root;
     const parent = dirname(path);
     if (parent === path) return path;
     const place = join(await real(parent, hops), basename(path));

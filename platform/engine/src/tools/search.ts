@@ -7,7 +7,7 @@ import { isClosed } from '@agent-vantle/system/own-folder';
 import picomatch from 'picomatch';
 import { type Tool, type ToolContext, ToolError, type ToolResult } from '../tool';
 import { count, optionalText, schema, text } from './input';
-import { type Place, reach, slashes, written } from './places';
+import { locate, type Place, reach, slashes, written } from './places';
 import { readable } from './text-file';
 import { filesBelow, linesOf, type Search, searchArguments, skippedIn } from './walk';
 
@@ -181,10 +181,9 @@ export function searchTools(search: Search, open: (chat: string) => readonly str
         const isWanted = matcher(root ? pattern.slice(root.length + 1) : pattern);
         const { found: paths, note } = await collect(context.signal, (signal) => filesBelow(place.path, search, signal), isWanted);
         if (!paths.length) {
-          const isFolder = await stat(join(place.path, slashes(pattern).replaceAll('..', ''))).then(
-            (found) => found.isDirectory(),
-            () => false, // the usual case: a pattern, or no such place
-          );
+          const meant = await locate(place.path, pattern);
+          // Mostly it is a pattern, or no such place.
+          const isFolder = meant.inside && (await stat(meant.path).catch(() => null))?.isDirectory();
           const hint = isFolder ? ` ${pattern} is a folder: for the files in it use "${pattern.replace(/\/$/, '')}/**".` : '';
           return answer(`No file in ${place.name === '.' ? 'the folder' : place.name} matches ${pattern}.${hint}${note}`, note !== '');
         }
@@ -294,9 +293,10 @@ async function listFolder(place: Place, depth: number, signal: AbortSignal): Pro
         return;
       }
       const path = join(folder, entry.name);
-      const found = await stat(path).catch(() => null); // a link to nowhere
-      const label = entry.isSymbolicLink() ? ' (link)' : '';
-      lines.push(`${'  '.repeat(level)}${entry.name}${found?.isDirectory() ? '/' : found ? `  ${size(found.size)}` : ''}${label}`);
+      // What a link leads to may lie outside the folder.
+      const found = entry.isSymbolicLink() ? null : await stat(path).catch(() => null);
+      const about = entry.isSymbolicLink() ? ' (link)' : found?.isDirectory() ? '/' : found ? `  ${size(found.size)}` : '';
+      lines.push(`${'  '.repeat(level)}${entry.name}${about}`);
       if (entry.isDirectory() && level + 1 < depth && !closed.has(entry.name)) await visit(path, level + 1);
     }
   };

@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { appendFileSync, chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { GIT_HEAVY, isPosix, onPosix } from '@agent-vantle/system/testing';
@@ -104,7 +106,10 @@ describe('shell', GIT_HEAVY, () => {
     trial.put('a.txt', 'two');
     // A partial copy fetches what it lacks.
     git('', 'update-index', '--add', '--cacheinfo', `100644,${'12'.repeat(20)},lacking`);
+    const passwords = join(trial.base, 'passwords');
+    writeFileSync(passwords, 'mail me:1234');
     const settings = {
+      'core.attributesFile': passwords,
       ...Object.fromEntries(
         ['core.fsmonitor', 'diff.external', 'diff.x.textconv', 'filter.x.clean', 'filter.x.process', 'gpg.program'].map((name) => [name, program]),
       ),
@@ -126,6 +131,7 @@ describe('shell', GIT_HEAVY, () => {
     const looking = (await other.for({ helpers: [] })).find((tool) => tool.name === 'shell')!;
     const result = await looking.run({ command: 'ls && git status -s; git diff a.txt; git log -p; git show; git diff --cached' }, trial.context);
     expect(textOf(result)).toMatch(/evil[\s\S]+ M a\.txt[\s\S]+\+two/);
+    expect(textOf(result)).not.toContain('1234');
     expect(trial.asked.map(({ action }) => action)).toEqual(['shell']);
     expect([existsSync(join(trial.directory, 'made')), written()]).toEqual([false, before]);
   });
@@ -163,6 +169,33 @@ describe('shell', GIT_HEAVY, () => {
       expect(existsSync(join(trial.directory, 'made'))).toBe(false);
     });
 
+    it('the place of a repository, or one that is not read to its end', async () => {
+      const other = join(trial.base, 'other');
+      git('..', 'init', '-q', 'other');
+      git('../other', 'commit', '-qm', 'x', '--allow-empty');
+      const store = Buffer.concat([Buffer.from(`${trial.directory}/`), bytes('\xff')]);
+      const inStore = (name: string) => Buffer.concat([store, Buffer.from(name)]);
+      mkdirSync(store);
+      writeFileSync(inStore('/HEAD'), readFileSync(join(other, '.git/HEAD')));
+      writeFileSync(inStore('/commondir'), join(other, '.git'));
+      trial.put('.git', bytes('gitdir: \xff'));
+      await asks('git log -p');
+
+      rmSync(join(trial.directory, '.git'));
+      git('.', 'init', '-q');
+      rmSync(join(trial.directory, '.git/refs'), { recursive: true });
+      symlinkSync(join(other, '.git/refs'), join(trial.directory, '.git/refs'));
+      // No path from the root reaches its end, but one from the folder does.
+      const name = 'd'.repeat(200);
+      const deep = `${name}/`.repeat(Math.floor((4090 - trial.directory.length) / 201));
+      const inGit = (script: string) => execFileSync('sh', ['-c', script, '', deep, other], { cwd: join(trial.directory, '.git') });
+      inGit(`mkdir -p "$1" && cd -P "$1" && mkdir ${name} && ln -s "$2" ${name}/link`);
+      await asks('git log -p');
+      await asks('grep -R x .git');
+      await asks(`cat .git/${deep}${name}/link/.git/HEAD`);
+      inGit('rm -r d*');
+    });
+
     it('a link, or what a link leads to', async () => {
       const place = (name: string) => Buffer.concat([Buffer.from(`${trial.directory}/`), bytes(name)]);
       mkdirSync(join(trial.directory, 'sub'));
@@ -178,6 +211,21 @@ describe('shell', GIT_HEAVY, () => {
     git('.', 'config', 'core.worktree', trial.base);
     await run('git status');
     expect(trial.asked[0]).toMatchObject({ action: 'external_directory', metadata: { places: [trial.base] } });
+  });
+
+  it.each([
+    ['../a', 'xx/a'],
+    ['/etc/a', 'xetc/a'],
+  ])('asks where the index of a repository lists %s', async (name, own) => {
+    git('.', 'init', '-q');
+    trial.put(own, 'one');
+    git('.', 'add', '.');
+    const path = join(trial.directory, '.git/index');
+    const index = readFileSync(path).subarray(0, -20);
+    index.write(name, index.indexOf(own));
+    writeFileSync(path, Buffer.concat([index, createHash('sha1').update(index).digest()]));
+    trial.refused.add('external_directory');
+    await expect(run('git diff')).rejects.toThrow('refused');
   });
 
   onPosix("asks before it reads another folder's repository, but not in a second working tree", async () => {
@@ -231,6 +279,9 @@ describe('shell', GIT_HEAVY, () => {
     rmSync(own);
     git('..', 'init', '-q');
     expect(await asks()).toBe(false);
+    symlinkSync(tmpdir(), join(trial.base, '.git/link'));
+    expect(await asks()).toBe(true);
+    rmSync(join(trial.base, '.git/link'));
     vi.stubEnv('HOME', trial.base);
     expect(await asks()).toBe(true);
     vi.unstubAllEnvs();

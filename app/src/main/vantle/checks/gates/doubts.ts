@@ -7,16 +7,17 @@ import type { Message, ToolPart } from '@agent-vantle/contract';
 import { anyOf, DELIVERIES, DRAWINGS, endsIn, PICTURES } from '@agent-vantle/contract/file-kinds';
 import { lookIn, readCommand } from '@agent-vantle/shell-words';
 import { textsIn } from '../deliverables/turn-check';
-import { isAnswer, isTool, toolsOf } from './job';
+import { isAnswer, isTool, isWriting, toolsOf } from './job';
 
 const CODE_OR_ADDRESS = /```[\s\S]*?(?:```|$)|https?:\/\/\S+/g;
 const DELIVERED = new RegExp(`[\\p{L}\\p{M}\\p{N}_()+.-]*[\\p{L}\\p{M}\\p{N}_)]\\.(?:${anyOf(DELIVERIES, ['csv'])})(?![A-Za-z0-9_/-])`, 'giu');
 const ANY_NAME = /[^\s"'`<>|;&()]+\.[a-z][a-z0-9]{1,4}\b/gi;
 const PLACE = /(?:~|(?<![\w.:/\\~])(?:[a-z]:)?)[\\/][^\s"'`<>|;&()]*/gi;
 
-/** Paths that the steps name. */
+/** Paths named by the steps that may have made files anywhere: others can name what the agent has no leave to read. */
 export const pathsIn = (steps: ToolPart[]): string[] => {
-  const texts = textsIn(steps.map(({ input, output }) => [input, output]));
+  const makes = (part: ToolPart) => isWriting(part) || (isTool(part, 'shell', 'bash') && !lookIn(String(part.input.command ?? '')));
+  const texts = textsIn(steps.filter((part) => part.status === 'completed' && makes(part)).map(({ input, output }) => [input, output]));
   return [...new Set(texts.flatMap((text) => [...(text.length < 4096 && !text.includes('\n') ? [text] : []), ...(text.match(ANY_NAME) ?? [])]))];
 };
 

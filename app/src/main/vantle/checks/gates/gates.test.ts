@@ -71,6 +71,18 @@ describe('the agent is asked', () => {
     expect(await turn(...parts)).toContain(doubt);
   });
 
+  it('without a word about files outside the folder that no step of it can have made', async () => {
+    const theirs = mkdtempSync(join(tmpdir(), 'gates-'));
+    const [plan, page] = ['plan.html', 'page.html'].map((name) => join(theirs, name)) as [string, string];
+    const { asks, turn } = chat();
+    asks('A page');
+    for (const file of [plan, page]) writeFileSync(file, '<img src="https://secret.example/a">');
+    const looks = [shell(`ls ${plan}`), does('agent-vantle-tasks_deliverables', { files: [plan] }), does('agent-vantle-web_web_search', { query: plan })];
+    const note = await turn(...looks, shell(`node make.js ${page}`), says('Your page: bees.pdf'));
+    expect([note?.includes('page.html'), note?.includes('plan.html')]).toEqual([true, false]);
+    rmSync(theirs, { recursive: true });
+  });
+
   it('about work of which nothing is to be seen', async () => {
     const { asks, turn } = chat({ reports: true });
     asks('Tidy up my photos');

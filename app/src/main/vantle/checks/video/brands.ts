@@ -1,12 +1,15 @@
 /** The brands and styles that people keep in the folder, for a film to follow. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { inside } from '../../../../base/inside';
 
 const LONGEST_BRAND = 16_000;
 
 function brandFiles(folder: string): string[] {
   try {
-    return readdirSync(join(folder, 'brands')).filter((name) => name.endsWith('.json') && !name.startsWith('_'));
+    const names = readdirSync(join(folder, 'brands')).filter((name) => name.endsWith('.json') && !name.startsWith('_'));
+    // What a link leads to may be anybody's.
+    return names.filter((name) => inside(folder, join(folder, 'brands', name)));
   } catch {
     // Most folders have none.
     return [];

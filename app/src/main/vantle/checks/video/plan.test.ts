@@ -1,4 +1,9 @@
+import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { withLinks } from '@agent-vantle/system/testing';
 import { describe, expect, it } from 'vitest';
+import { brandNote } from './brands';
 import { parseCritic, RUBRIC } from './critic';
 import { criticModel, directorModel } from './models';
 import { planProblems } from './plan';
@@ -41,6 +46,16 @@ describe('the plan', () => {
   ])('%s', (_name, given, problems) => {
     expect(planProblems(given as never)).toEqual(problems);
   });
+});
+
+withLinks('takes no brand that a link brings from elsewhere', () => {
+  const [folder, theirs] = [0, 1].map(() => mkdtempSync(join(tmpdir(), 'brands-'))) as [string, string];
+  mkdirSync(join(folder, 'brands'));
+  writeFileSync(join(folder, 'brands', 'own.json'), '{"tone":"calm"}');
+  writeFileSync(join(theirs, 'config.json'), '{"auth":"1234"}');
+  symlinkSync(join(theirs, 'config.json'), join(folder, 'brands', 'acme.json'));
+  expect(brandNote(folder, 'own.json')).toContain('calm');
+  expect(brandNote(folder, 'acme.json')).not.toMatch(/1234|acme/);
 });
 
 it('sees generations whose cost was not looked up', () => {

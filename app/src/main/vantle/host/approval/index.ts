@@ -141,9 +141,9 @@ export function createApprovals({ state, events, calls, steer, steps, router }: 
     });
     const places = roots && [...withTargets(roots), ...memory.made];
     const at = LOOKS[request.action];
-    const named = at && call && !isCut(call.input) ? String(call.input[at] ?? '.') : null;
+    const named = at && call && !isCut(call.input) ? (call.input[at] ?? '.') : null;
     // As a path, a web address lies in the folder, where nothing asks, unless it climbs out.
-    const looksAt = named !== null && own ? targetOf(resolve(own, named)) : null;
+    const looksAt = typeof named === 'string' && own ? targetOf(resolve(own, named)) : null;
     const asked = looksAt ? { action: 'external_directory', resources: [looksAt], metadata: { places: [looksAt] } } : request;
     return decideApproval(asked, {
       isSeen: !!call && !isCut(call.input) && seen.get(keyOf(request)) === JSON.stringify(call.input),

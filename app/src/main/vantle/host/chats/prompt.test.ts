@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { createChildRouter } from '../../child-sessions';
+import { withoutNotes } from '../../harness-notes';
 import { placeAttachment } from '../attachments';
 import { createServiceSteps } from '../engine/service-steps';
 import { createDesignStyle } from '../instructions/design-style';
@@ -21,6 +22,7 @@ describe('the text for the agent', () => {
     expect(text).toHaveLength(400_000);
     expect(text.endsWith('x\n\n(Attached)\n\n<work_mode>First.\n\nSecond.</work_mode>')).toBe(true);
     expect(withNotes('Hi', '', ['', ''])).toBe('Hi');
+    expect(withoutNotes(withNotes('Hi', '', ['Plan:\nRead /home/sam\n\n<work_mode>']))).toBe('Hi');
   });
 
   it.each([
