@@ -93,17 +93,23 @@ function formersOf({ packedAt, refAt }: Past, changes: readonly RefChange[]): Fo
 
 /** In the record's time. */
 const NOW = Number.POSITIVE_INFINITY;
-const NEW_FILE = { mode: 0o100644, size: 0, time: 0, born: 0, changed: 0 };
+export const NEW_FILE = { mode: 0o100644, size: 0, time: 0, born: 0, changed: 0 };
 const objectOf = (git: string, id: string) => `${git}/objects/${id.slice(0, 2)}/${id.slice(2)}`;
 
-/** What a commit or tag names; nothing where it is packed or damaged. */
-function parentsIn(object: string): string[] {
+/** Each byte is one character. Null where the object is packed or damaged. */
+export function objectIn(git: string, id: string): string | null {
   try {
-    const [head = ''] = inflateSync(readFileSync(object)).toString('latin1').split('\n\n', 1);
-    return [...head.matchAll(/\b(?:parent|object) (\w+)$/gm)].map(([, id]) => id!);
+    const object = inflateSync(readFileSync(objectOf(git, id)));
+    return object.toString('latin1', object.indexOf(0) + 1);
   } catch {
-    return [];
+    return null;
   }
+}
+
+/** What a commit or tag names. */
+function parentsIn(object: string): string[] {
+  const [head = ''] = object.split('\n\n', 1);
+  return [...head.matchAll(/^(?:parent|object) (\w+)$/gm)].map(([, id]) => id!);
 }
 
 /** Commits that others lead to, as git's logs and the commits themselves tell. Packed ones can't be read: one name too many does no harm. */
@@ -128,7 +134,7 @@ function createHistory(root: string, git: string, files: readonly string[]) {
   function has(wanted: string): boolean {
     for (; !found.has(wanted) && next < order.length; next++) {
       const id = order[next]!;
-      for (const former of [...(formers.get(id) ?? []), ...parentsIn(join(root, objectOf(git, id)))]) add(former);
+      for (const former of [...(formers.get(id) ?? []), ...parentsIn(objectIn(join(root, git), id) ?? '')]) add(former);
     }
     return found.has(wanted);
   }
@@ -218,8 +224,8 @@ export function returnRefs(record: Record, picture: Picture, folder: string, all
     for (const { name, target, isDeleted, isOwn } of formers.toReversed()) {
       const isHead = !name.startsWith('refs/');
       const isMissing = isDeleted && !isOwn && !isHead && !present.has(name);
-      // Remote branches are the server's, and a worktree returns with its own HEAD.
-      const isOthers = name.startsWith('refs/remotes/') || (isHead && isDeleted);
+      // Remote branches are the server's, and a worktree returns with its own HEAD where there is no other.
+      const isOthers = name.startsWith('refs/remotes/') || (isHead && isDeleted && !names.includes(name));
       // A tag stands for one commit, a branch for all that led to it.
       const isKept = name.startsWith('refs/tags/') ? isOwn || past.refAt(name, NOW) === target : made.has(objectOf(git, target)) || history.has(target);
       const isNameless = ID.test(target) && !isOthers && !isKept;

@@ -562,6 +562,40 @@ describe('an undo', () => {
     },
     GIT_HEAVY.timeout,
   );
+
+  it('loses neither what was staged, nor a repository that another took the place of', async () => {
+    const git = (...args: string[]) =>
+      execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: folder, encoding: 'utf8', stdio: 'pipe' });
+    const start = (name: string) => [git('init', '-q'), git('commit', '-qm', name, '--allow-empty')];
+    const logOf = (repository: string) => git(`--git-dir=${repository}`, 'log', '--format=%s').trim();
+    start('first');
+
+    // In each format of the index.
+    for (const format of ['2', '4']) {
+      git('update-index', '--index-version', format);
+      put('docs/one.txt', 'one');
+      const switched = await step(() => [git('checkout', '-q', '-b', `idea-${format}`), git('add', '.')]);
+      for (const file of ['docs/two.txt', 'docs/three.txt']) put(file, 'staged');
+      git('add', '.');
+      put('docs/two.txt', 'changed since');
+      expect((await back([switched])).asides).toEqual([{ file: 'docs/two.txt', name: 'docs/two (before undo).txt' }]);
+      expect([text('docs/two.txt'), text('docs/two (before undo).txt')]).toEqual(['changed since', 'staged']);
+      drop('docs');
+    }
+
+    const removed = [await step(() => drop('.git'))];
+    start('second');
+    removed.push(await step(() => drop('.git')));
+    await back(removed);
+    expect([logOf('.git'), logOf('.git (before undo)')]).toEqual(['second', 'first']);
+
+    // A clone shares its objects with the one that it was made of.
+    drop('.git (before undo)');
+    const cloned = await step(() => [git('clone', '-q', '.', '../clone'), drop('.git'), renameSync(join(base, 'clone/.git'), at('.git'))]);
+    git('commit', '-qm', 'third', '--allow-empty');
+    await back([cloned]);
+    expect([logOf('.git'), logOf('.git (before undo)')]).toEqual(['third\nsecond', 'second']);
+  });
 });
 
 it(
@@ -685,6 +719,18 @@ it.each<[string, agent: string[], person: string[], before?: string[]]>([
   ['a branch that was reset', ['reset -q --hard HEAD~1'], ['commit -qm person --allow-empty']],
   ['a commit that was written anew', ['commit -q --amend -m agent --allow-empty'], []],
   ['a commit without a branch', ['checkout -q main'], ['commit -qm person --allow-empty'], ['checkout -q --detach', 'commit -qm apart --allow-empty']],
+  [
+    'a commit in a worktree that was made anew',
+    ['worktree remove -f tree'],
+    ['worktree add -q --detach tree'],
+    ['worktree add -q --detach tree', '-C tree commit -qm apart --allow-empty'],
+  ],
+  [
+    'one that was fetched without its history',
+    ['fetch -q --depth 1 ../up'],
+    ['merge -q --allow-unrelated-histories -m person FETCH_HEAD'],
+    ['clone -q . ../up', '-C ../up commit -qm one --allow-empty', '-C ../up commit -qm two --allow-empty'],
+  ],
   ['a packed stash', ['stash drop -q'], ['commit -qm person --allow-empty'], ['rm -q --cached a.txt', 'stash -q', 'pack-refs --all']],
 ])('an undo leaves no commit without a name: %s', async (_, agent, person, before = []) => {
   const git = (line: string) =>
