@@ -73,7 +73,7 @@ interface Verdict {
   stayed?: string;
   /** Branches whose commits nobody has any more. */
   lost?: string[];
-  /** Others work with the one in its place: it returns under another name. */
+  /** Repositories and branches in whose place others work: they return under other names. */
   asides?: Aside[];
 }
 
@@ -265,7 +265,7 @@ function ofAnother(undo: Undo, repository: Repository): Verdict {
 
   // The latest takes its place, unless another stays there; those before it come beside it.
   const asides: Aside[] = [];
-  const touched = new Set(changes.map(({ file }) => file));
+  const touched = new Set(record.batches.flatMap(({ id, changes }) => (id < first.time ? [] : changes.map(([file]) => file))));
   const choices = returns.toReversed().map(({ wanted }) => {
     if (!stays && wanted === latest.wanted) return returning(undo, folder, wanted);
     const name = freeName(folder, (file) => now.has(file) || asides.some((aside) => aside.name === file));
@@ -334,7 +334,7 @@ function onlyDeleted(undo: Undo, repository: Repository): Verdict {
   const former = returning(undo, folder, changes);
   /** The last of each file: it returns as it was then. */
   const removals = new Map(changes.flatMap((change) => (change.before && !change.after ? [[change.file, change]] : [])));
-  const { returned, lost } = returnRefs(record, picture, folder, changes);
+  const { returned, asides, lost } = returnRefs(record, picture, folder, changes);
   const isBranch = (file: string) => !(refOf(record, folder, file)?.name ?? 'HEAD').endsWith('HEAD');
   const take: Choice = (change) => {
     const name = nameIn(folder, change);
@@ -345,7 +345,7 @@ function onlyDeleted(undo: Undo, repository: Repository): Verdict {
     const isOthers = LOG.test(name) && !returned.has(change.file.replace('/logs/', '/'));
     return !isOthers && isMissing(undo, lasts, change) && record.contents.isHeld(change.before!) ? change : null;
   };
-  return { take, lost };
+  return { take, asides, lost };
 }
 
 /** Null where nobody knows any more. */

@@ -658,7 +658,7 @@ it(
     put('mine/a.txt', 'four');
     [inMine('stash'), inMine('branch', 'idea', 'main')];
     twice.push(await step(() => [inMine('stash', 'clear'), inMine('branch', '-D', 'idea')]));
-    expect((await back(twice)).asides).toEqual([]);
+    expect((await back(twice)).asides.map(({ name }) => name)).toEqual(['mine/.git/refs/heads/idea-before-undo']);
     expect([0, 1, 2].map((index) => inMine('show', `stash@{${index}}:a.txt`))).toEqual(['four', 'three', 'two']);
     expect([logOf('mine', 'idea')[0], logOf('mine', 'idea-before-undo')[0]]).toEqual(['later', 'idea']);
 
