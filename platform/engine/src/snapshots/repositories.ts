@@ -363,28 +363,31 @@ function isStagedAlike(undo: Undo, folder: string, last: Look | null | undefined
 /** What others staged between the steps or after them, and then changed or deleted: it is nowhere but in the index. */
 function stagedSince(undo: Undo, { folder, changes }: Repository): { file: string; item: Item | null }[] {
   const { root, now } = undo.record;
-  const index = `${folder}/index`;
-  const known = new Set<string>();
-  const others = new Set<string>();
-  let present: Staged[] = [];
-  // Before and after each step in turn, and now.
-  const looks = [...changes.flatMap(({ file, before, after }) => (file === index ? [before, after] : [])), now.get(index) ?? null];
-  for (const [place, look] of looks.entries()) {
-    const staged = look ? stagedAt(undo, folder, look) : [];
-    if (!staged) return [];
-    const isOthers = place > 0 && place % 2 === 0;
-    for (const { version } of staged) if (isOthers && !known.has(version)) others.add(version);
-    for (const { version } of staged) known.add(version);
-    present = staged;
-  }
-  return present.flatMap(({ file: name, version, id, mode, size, time }) => {
-    const file = slashes(join(projectOf(folder), name));
-    const is = now.get(file);
-    // Whoever made the index may have written anything into it.
-    const isFiles = name !== '' && isWithin(join(root, file), join(root, projectOf(folder))) && !isInGit(folded(`${file}/`));
-    if (!others.has(version) || !isFiles) return [];
+  const project = projectOf(folder);
+  const own = changes.filter(({ file }) => file === `${folder}/index`);
+  const is = now.get(`${folder}/index`);
+  const versionsAt = (index: Look | null | undefined) => new Set(index && stagedAt(undo, folder, index)?.map(({ version }) => version));
+  const former = versionsAt(own[0]?.before);
+  const changed = (is ? (stagedAt(undo, folder, is) ?? []) : []).flatMap(({ file: name, version, id, mode, size, time }) => {
+    const file = slashes(join(project, name));
+    const present = now.get(file);
     const item = { ...NEW_FILE, inode: 0, mode };
-    if ((is?.size === size && Math.trunc(is.time / 1000) === time) || !isFile(item)) return [];
+    if (former.has(version) || !isFile(item) || (present?.size === size && Math.trunc(present.time / 1000) === time)) return [];
+    // Whoever made the index may have written anything into it.
+    const isFiles = name !== '' && isWithin(join(root, file), join(root, project)) && !isInGit(folded(`${file}/`));
+    return isFiles ? { file, version, id, item } : [];
+  });
+  if (!changed.length) return [];
+
+  /** How a step found the index, but the one before it hadn't left it. */
+  const others = own.flatMap(({ after }, place) => {
+    const next = place + 1 < own.length ? own[place + 1]!.before : is;
+    if (!next || (after && versionOf(after) === versionOf(next))) return [];
+    const left = versionsAt(after);
+    return [...versionsAt(next)].filter((version) => !left.has(version));
+  });
+  return changed.flatMap(({ file, version, id, item }) => {
+    if (!others.includes(version)) return [];
     const text = objectIn(join(root, folder), id);
     return { file, item: text === null ? null : { ...item, text } };
   });
@@ -406,7 +409,7 @@ function likeFiles(undo: Undo, { folder, changes, uses }: Repository, hasWorked:
     const [last, is] = [lasts.get(file), now.get(file)];
     const isChangedSince = is !== undefined && !(last && versionOf(last) === versionOf(is));
     // Git writes it anew whenever somebody looks; it belongs to the HEAD that goes back.
-    if (INDEX.test(name) && before && isChangedSince) return hasWorked || isStagedAlike(undo, folder, last, is) ? former(change) : null;
+    if (INDEX.test(name) && before) return hasWorked || !isChangedSince || isStagedAlike(undo, folder, last, is) ? former(change) : null;
     // Git may have packed a branch, and written it anew with later commits.
     if ((FETCHED.test(name) || BRANCH.test(file)) && isChangedSince) return null;
     // Commits of others may lead to where the history was cut off.

@@ -570,15 +570,16 @@ describe('an undo', () => {
     const logOf = (repository: string) => git(`--git-dir=${repository}`, 'log', '--format=%s').trim();
     start('first');
 
-    // In each format of the index.
+    // In each format of the index, after the last step and between two.
     for (const format of ['2', '4']) {
       git('update-index', '--index-version', format);
       put('docs/one.txt', 'one');
-      const switched = await step(() => [git('checkout', '-q', '-b', `idea-${format}`), git('add', '.')]);
+      const steps = [await step(() => [git('checkout', '-q', '-b', `idea-${format}`), git('add', '.')])];
       for (const file of ['docs/two.txt', 'docs/three.txt']) put(file, 'staged');
       git('add', '.');
       put('docs/two.txt', 'changed since');
-      expect((await back([switched])).asides).toEqual([{ file: 'docs/two.txt', name: 'docs/two (before undo).txt' }]);
+      if (format === '4') steps.push(await step(() => git('rm', '-q', '--cached', 'docs/one.txt')));
+      expect((await back(steps)).asides).toEqual([{ file: 'docs/two.txt', name: 'docs/two (before undo).txt' }]);
       expect([text('docs/two.txt'), text('docs/two (before undo).txt')]).toEqual(['changed since', 'staged']);
       drop('docs');
     }
