@@ -107,7 +107,7 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
   });
   const changed = new Set(changes.map(({ file }) => file));
   const goes = (file: string) => changed.has(file) || !picture.has(file);
-  const staged = [...repositories.values()].flatMap((repository) => (goes(`${repository.folder}/index`) ? stagedSince(undo, repository) : []));
+  const staged = [...repositories.values()].flatMap((repository) => (goes(`${repository.home}/index`) ? stagedSince(undo, repository) : []));
   const told = [...verdicts.values()];
   return {
     changes,
@@ -361,14 +361,15 @@ function isStagedAlike(undo: Undo, folder: string, last: Look | null | undefined
 }
 
 /** What others staged between the steps or after them, and then changed or deleted: it is nowhere but in the index. */
-function stagedSince(undo: Undo, { folder, changes }: Repository): { file: string; item: Item | null }[] {
+function stagedSince(undo: Undo, { folder, home }: Repository): { file: string; item: Item | null }[] {
   const { root, now } = undo.record;
+  const git = IS_TREE.test(home) ? dirname(dirname(home)) : home;
   const project = projectOf(folder);
-  const own = changes.filter(({ file }) => file === `${folder}/index`);
-  const is = now.get(`${folder}/index`);
-  const versionsAt = (index: Look | null | undefined) => new Set(index && stagedAt(undo, folder, index)?.map(({ version }) => version));
+  const own = undo.all.filter(({ file }) => file === `${home}/index`);
+  const is = now.get(`${home}/index`);
+  const versionsAt = (index: Look | null | undefined) => new Set(index && stagedAt(undo, git, index)?.map(({ version }) => version));
   const former = versionsAt(own[0]?.before);
-  const changed = (is ? (stagedAt(undo, folder, is) ?? []) : []).flatMap(({ file: name, version, id, mode, size, time }) => {
+  const changed = (is ? (stagedAt(undo, git, is) ?? []) : []).flatMap(({ file: name, version, id, mode, size, time }) => {
     const file = slashes(join(project, name));
     const present = now.get(file);
     const item = { ...NEW_FILE, inode: 0, mode };
@@ -388,7 +389,7 @@ function stagedSince(undo: Undo, { folder, changes }: Repository): { file: strin
   });
   return changed.flatMap(({ file, version, id, item }) => {
     if (!others.includes(version)) return [];
-    const text = objectIn(join(root, folder), id);
+    const text = objectIn(join(root, git), id);
     return { file, item: text === null ? null : { ...item, text } };
   });
 }

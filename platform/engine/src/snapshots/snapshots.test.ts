@@ -584,6 +584,13 @@ describe('an undo', () => {
       drop('docs');
     }
 
+    const tree = await step(() => git('worktree', 'add', '-q', 'tree'));
+    put('tree/idea.txt', 'staged');
+    git('-C', 'tree', 'add', '.');
+    rmSync(at('tree/idea.txt'));
+    await back([tree]);
+    expect(text('tree/idea.txt')).toBe('staged');
+
     const removed = [await step(() => drop('.git'))];
     start('second');
     removed.push(await step(() => drop('.git')));
