@@ -408,7 +408,7 @@ function likeFiles(undo: Undo, { folder, changes, uses }: Repository, hasWorked:
     // Objects are never removed: others may need them by now.
     if (objects && !made.has(objects[1])) return isMissing(undo, lasts, change) ? change : null;
     const [last, is] = [lasts.get(file), now.get(file)];
-    const isChangedSince = is !== undefined && !(last && versionOf(last) === versionOf(is));
+    const isChangedSince = is !== undefined && !(last && contents.isSame(last, is));
     // Git writes it anew whenever somebody looks; it belongs to the HEAD that goes back.
     if (INDEX.test(name) && before) return hasWorked || !isChangedSince || isStagedAlike(undo, folder, last, is) ? former(change) : null;
     // Git may have packed a branch, and written it anew with later commits.

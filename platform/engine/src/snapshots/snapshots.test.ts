@@ -591,11 +591,18 @@ describe('an undo', () => {
     await back([tree]);
     expect(text('tree/idea.txt')).toBe('staged');
 
+    // Brought back, and undone again.
+    git('commit', '-qm', 'latest', '--allow-empty');
+    const reset = await step(() => git('reset', '-q', '--hard', 'HEAD~1'));
+    await back([(await back([reset])).step]);
+    await back([reset]);
+    expect(logOf('.git')).toBe('latest\nfirst');
+
     const removed = [await step(() => drop('.git'))];
     start('second');
     removed.push(await step(() => drop('.git')));
     await back(removed);
-    expect([logOf('.git'), logOf('.git (before undo)')]).toEqual(['second', 'first']);
+    expect([logOf('.git'), logOf('.git (before undo)')]).toEqual(['second', 'latest\nfirst']);
 
     // A clone shares its objects with the one that it was made of.
     drop('.git (before undo)');
