@@ -8,6 +8,7 @@ import { inflateSync } from 'node:zlib';
 import { isFile, type Look } from './look';
 import type { OwnChange } from './own-changes';
 import { folded, type Record } from './record';
+import type { Aside } from './settle';
 import type { Picture } from './take-back';
 
 /** Within a repository's folder; submodules have their own there. */
@@ -44,17 +45,20 @@ function createPast({ root, now, batches, contents }: Record, git: string, first
     if (id < first) continue;
     for (const [file, before] of changes) if (file.startsWith(`${git}/`)) past.set(file, [...(past.get(file) ?? []), { id, before }]);
   }
+  const nextOf = (name: string, time: number) => past.get(`${git}/${name}`)?.find(({ id }) => id > time);
   const textAt = (name: string, time: number, encoding?: BufferEncoding) => {
     const file = `${git}/${name}`;
-    const next = past.get(file)?.find(({ id }) => id > time);
+    const next = nextOf(name, time);
     const look = next ? next.before : now.get(file);
     if (!look || !isFile(look)) return '';
     return (next ? contents.bytes(look) : bytesIn(join(root, file)))?.toString(encoding) ?? '';
   };
-  const lists = new Map<number, Map<string, string>>();
+  /** By the change that ended each: it may be long, and stay the same for years. */
+  const lists = new Map<ReturnType<typeof nextOf>, Map<string, string>>();
   const packedAt = (time: number) => {
-    const list = lists.get(time) ?? listed(textAt('packed-refs', time));
-    lists.set(time, list);
+    const next = nextOf('packed-refs', time);
+    const list = lists.get(next) ?? listed(textAt('packed-refs', time));
+    lists.set(next, list);
     return list;
   };
   return { textAt, packedAt, refAt: (name: string, time: number) => textAt(name, time).trim() || packedAt(time).get(name) };
@@ -93,17 +97,23 @@ function formersOf({ packedAt, refAt }: Past, changes: readonly RefChange[]): Fo
 
 /** In the record's time. */
 const NOW = Number.POSITIVE_INFINITY;
-const NEW_FILE = { mode: 0o100644, size: 0, time: 0, born: 0, changed: 0 };
+export const NEW_FILE = { mode: 0o100644, size: 0, time: 0, born: 0, changed: 0 };
 const objectOf = (git: string, id: string) => `${git}/objects/${id.slice(0, 2)}/${id.slice(2)}`;
 
-/** What a commit or tag names; nothing where it is packed or damaged. */
-function parentsIn(object: string): string[] {
+/** Each byte is one character. Null where the object is packed or damaged. */
+export function objectIn(git: string, id: string): string | null {
   try {
-    const [head = ''] = inflateSync(readFileSync(object)).toString('latin1').split('\n\n', 1);
-    return [...head.matchAll(/\b(?:parent|object) (\w+)$/gm)].map(([, id]) => id!);
+    const object = inflateSync(readFileSync(objectOf(git, id)));
+    return object.toString('latin1', object.indexOf(0) + 1);
   } catch {
-    return [];
+    return null;
   }
+}
+
+/** What a commit or tag names. */
+function parentsIn(object: string): string[] {
+  const [head = ''] = object.split('\n\n', 1);
+  return [...head.matchAll(/^(?:parent|object) (\w+)$/gm)].map(([, id]) => id!);
 }
 
 /** Commits that others lead to, as git's logs and the commits themselves tell. Packed ones can't be read: one name too many does no harm. */
@@ -128,7 +138,7 @@ function createHistory(root: string, git: string, files: readonly string[]) {
   function has(wanted: string): boolean {
     for (; !found.has(wanted) && next < order.length; next++) {
       const id = order[next]!;
-      for (const former of [...(formers.get(id) ?? []), ...parentsIn(join(root, objectOf(git, id)))]) add(former);
+      for (const former of [...(formers.get(id) ?? []), ...parentsIn(objectIn(join(root, git), id) ?? '')]) add(former);
     }
     return found.has(wanted);
   }
@@ -136,19 +146,31 @@ function createHistory(root: string, git: string, files: readonly string[]) {
 }
 
 /** Git can't have the branches "idea" and "idea/one" at once, and some disks take "Idea" for the same. */
-function freeRef(name: string, present: Iterable<string>): string {
-  const taken = [...present].map((ref) => `${folded(ref)}/`);
-  const isFree = (ref: string) => taken.every((other) => !other.startsWith(`${folded(ref)}/`) && !`${folded(ref)}/`.startsWith(other));
-  if (isFree(name)) return name;
-  const [, kind = '', rest = ''] = /^(refs\/[^/]+\/)(.+)$/.exec(name) ?? [];
-  const short = Buffer.from(rest.replaceAll('/', '-'))
-    .subarray(0, LONGEST_NAME)
-    .toString()
-    .replace(/\ufffd+$/, '');
-  const named = (number: number) => `${kind}${short}-before-undo${number > 1 ? `-${number}` : ''}`;
-  let number = 1;
-  while (!isFree(named(number))) number++;
-  return named(number);
+function createNames(present: Iterable<string>) {
+  const taken = new Set<string>();
+  const folders = new Set<string>();
+  const foldersOf = (ref: string) => [...ref.matchAll(/\//g)].map(({ index }) => ref.slice(0, index));
+  function take(name: string): void {
+    const ref = folded(name);
+    taken.add(ref);
+    for (const folder of foldersOf(ref)) folders.add(folder);
+  }
+  function isFree(name: string): boolean {
+    const ref = folded(name);
+    return !taken.has(ref) && !folders.has(ref) && !foldersOf(ref).some((folder) => taken.has(folder));
+  }
+  for (const name of present) take(name);
+  return (name: string): string => {
+    const [, kind = '', rest = ''] = /^(refs\/[^/]+\/)(.+)$/.exec(name) ?? [];
+    const short = Buffer.from(rest.replaceAll('/', '-'))
+      .subarray(0, LONGEST_NAME)
+      .toString()
+      .replace(/\ufffd+$/, '');
+    let free = name;
+    for (let number = 1; !isFree(free); number++) free = `${kind}${short}-before-undo${number > 1 ? `-${number}` : ''}`;
+    take(free);
+    return free;
+  };
 }
 
 /** Tells whether a repository has a commit, or will have it again. */
@@ -186,9 +208,19 @@ function returnStashes({ textAt }: Past, changes: readonly RefChange[], has: (id
   return { log, last: all.at(-1)![0] };
 }
 
-/** Puts them into the picture. Gives the files of those that have their former names, and of those whose commits are gone. */
-export function returnRefs(record: Record, picture: Picture, folder: string, all: readonly OwnChange[]): { returned: Set<string>; lost: string[] } {
+interface Returned {
+  /** The files of those that have their former names. */
+  returned: Set<string>;
+  /** Those that have new ones. */
+  asides: Aside[];
+  /** Those whose commits are gone. */
+  lost: string[];
+}
+
+/** Puts them into the picture. */
+export function returnRefs(record: Record, picture: Picture, folder: string, all: readonly OwnChange[]): Returned {
   const returned = new Set<string>();
+  const asides: Aside[] = [];
   const lost: string[] = [];
   const repositories = new Map<string, RefChange[]>();
   for (const change of all) {
@@ -206,6 +238,7 @@ export function returnRefs(record: Record, picture: Picture, folder: string, all
     const files = [...record.now.keys()].filter((file) => file.startsWith(`${git}/`));
     const names = files.flatMap((file) => (isFile(record.now.get(file)!) && refOf(record, git, file)?.git === git ? file.slice(git.length + 1) : []));
     const present = new Set([...past.packedAt(NOW).keys(), ...names.filter((name) => name.startsWith('refs/'))]);
+    const freeName = createNames(present);
     const history = createHistory(record.root, git, files);
     for (const name of [...present, ...names]) history.add(past.refAt(name, NOW) ?? '');
     const has = createHas(record, git, files, all);
@@ -218,8 +251,8 @@ export function returnRefs(record: Record, picture: Picture, folder: string, all
     for (const { name, target, isDeleted, isOwn } of formers.toReversed()) {
       const isHead = !name.startsWith('refs/');
       const isMissing = isDeleted && !isOwn && !isHead && !present.has(name);
-      // Remote branches are the server's, and a worktree returns with its own HEAD.
-      const isOthers = name.startsWith('refs/remotes/') || (isHead && isDeleted);
+      // Remote branches are the server's, and a worktree returns with its own HEAD where there is no other.
+      const isOthers = name.startsWith('refs/remotes/') || (isHead && isDeleted && !names.includes(name));
       // A tag stands for one commit, a branch for all that led to it.
       const isKept = name.startsWith('refs/tags/') ? isOwn || past.refAt(name, NOW) === target : made.has(objectOf(git, target)) || history.has(target);
       const isNameless = ID.test(target) && !isOthers && !isKept;
@@ -228,12 +261,13 @@ export function returnRefs(record: Record, picture: Picture, folder: string, all
         lost.push(`${git}/${name}`);
         continue;
       }
-      const place = freeRef(isHead ? 'refs/heads/detached' : name, present);
+      const place = freeName(isHead ? 'refs/heads/detached' : name);
       present.add(place);
       history.add(target);
       put(place, Buffer.from(`${target}\n`).toString('latin1'));
       if (place === name) returned.add(`${git}/${name}`);
+      else asides.push({ file: `${git}/${name}`, name: `${git}/${place}` });
     }
   }
-  return { returned, lost };
+  return { returned, asides, lost };
 }

@@ -8,13 +8,13 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
 import { isWithin, slashes } from '../tools/places';
-import { identityOf, type Look, statsOf, versionOf } from './look';
+import { identityOf, isFile, isFolder, type Look, statsOf, versionOf } from './look';
 import { type OwnChange, ownerOf, type Span } from './own-changes';
-import { type Batch, gitOf, isInGit, type Record } from './record';
-import { refOf, returnRefs } from './refs';
+import { type Batch, folded, gitOf, isInGit, type Record } from './record';
+import { NEW_FILE, objectIn, refOf, returnRefs } from './refs';
 import { type Aside, freeName } from './settle';
-import { stagedIn } from './staged';
-import type { Picture } from './take-back';
+import { type Staged, stagedIn } from './staged';
+import type { Item, Kept, Picture } from './take-back';
 
 // Names within a repository's folder.
 /** Written only when somebody works with it. Remote branches are not among them: many programs fetch by themselves. */
@@ -73,8 +73,8 @@ interface Verdict {
   stayed?: string;
   /** Branches whose commits nobody has any more. */
   lost?: string[];
-  /** Others work with the one in its place: it returns under another name. */
-  aside?: Aside;
+  /** Repositories and branches in whose place others work: they return under other names. */
+  asides?: Aside[];
 }
 
 export interface Repositories {
@@ -83,6 +83,8 @@ export interface Repositories {
   stayed: string[];
   lost: string[];
   asides: Aside[];
+  /** Files that were staged, and are nowhere else. */
+  kept: Kept[];
 }
 
 /** What is to be taken back of these changes: those in repositories as is decided for each, all others as they are. */
@@ -103,13 +105,17 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
     const choice = verdicts.get(repositoryOf(change.file) ?? '')?.take ?? projects.find(({ folder }) => `${change.file}/`.startsWith(folder))?.files;
     return choice ? (choice(change) ?? []) : change;
   });
+  const changed = new Set(changes.map(({ file }) => file));
+  const goes = (file: string) => changed.has(file) || !picture.has(file);
+  const staged = [...repositories.values()].flatMap((repository) => (goes(`${repository.home}/index`) ? stagedSince(undo, repository) : []));
   const told = [...verdicts.values()];
   return {
     changes,
     history: told.flatMap(({ history }) => history ?? []),
     stayed: told.flatMap(({ stayed }) => stayed ?? []),
-    lost: told.flatMap(({ lost }) => lost ?? []),
-    asides: told.flatMap(({ aside }) => aside ?? []),
+    lost: [...told.flatMap(({ lost }) => lost ?? []), ...staged.flatMap(({ file, item }) => (item ? [] : file))],
+    asides: told.flatMap(({ asides }) => asides ?? []),
+    kept: staged.flatMap(({ file, item }) => (item ? { file, item, isFetched: false } : [])),
   };
 }
 
@@ -218,6 +224,13 @@ function returning(undo: Undo, folder: string, changes: readonly OwnChange[], to
   };
 }
 
+/** Where the steps deleted it, moved it away or put another in its place. A folder alone may only seem to be another. */
+function removalsOf({ folder, changes }: Repository): OwnChange[] {
+  const went = changes.filter(({ before, after }) => before && !(after && identityOf(before) === identityOf(after)));
+  const emptied = new Set(went.flatMap(({ file, step }) => (file === `${folder}/config` ? step : [])));
+  return went.filter(({ file, step, before }) => file === folder && (emptied.has(step) || !isFolder(before!)));
+}
+
 /** For one that the steps made, moved, deleted or put in the place of another. */
 function ofAnother(undo: Undo, repository: Repository): Verdict {
   const { record, picture } = undo;
@@ -228,30 +241,46 @@ function ofAnother(undo: Undo, repository: Repository): Verdict {
   const is = now.get(folder);
   // Somebody else deleted it, or put another in its place.
   if (!first || !last || (!is && last.after)) return { take: nothing };
-  if (is && !first.before && itself.some(({ isFetched }) => isFetched)) return { take: nothing, stayed: folder };
+  const isFetched = itself.some((change) => change.isFetched);
+  if (is && !first.before && isFetched) return { take: nothing, stayed: folder };
 
   const isPresent = (look: Look | null) => Boolean(look && is && identityOf(look) === identityOf(is));
-  /** The steps' last removal of another than the one that is there now. */
-  const removal = itself.findLast(({ before }) => before && !isPresent(before));
+  const removals = removalsOf(repository).filter(({ before }) => !isPresent(before));
+  const lastRemoval = removals.at(-1)?.step.to ?? 0;
   const stays = is !== undefined && mustStay();
   if (!stays) for (const file of now.keys()) if (file === folder || file.startsWith(`${folder}/`)) picture.delete(file);
 
-  const isFetched = itself.some((change) => change.isFetched);
-  const wasUsed = removal !== undefined && (isFetched || uses.some((id) => id <= removal.step.to));
+  const returns = removals.flatMap(({ step }, place) => {
+    const since = removals[place - 1]?.step.to ?? 0;
+    const wasUsed = isFetched || uses.some((id) => id > since && id <= step.to);
+    // What the steps made themselves and nobody else worked with needn't return.
+    if (!wasUsed && (place > 0 || !first.before)) return [];
+    const former = changes.filter(({ step: { to } }) => to > since && to <= step.to);
+    // What was committed before it was deleted returns, too.
+    return { step, wasUsed, wanted: wasUsed || hasCommitted(undo, former) ? former.filter((change) => change.step === step) : former };
+  });
   const isProjectMade = !first.before && commits.length > 0 && undo.all.some(({ file, before }) => !before && file !== folder && file === projectOf(folder));
-  // What the steps made themselves and nobody else worked with needn't return.
-  if (!removal || !(first.before || wasUsed)) return { take: nothing, ...(stays && { history: projectOf(folder), ...(isProjectMade && { files: nothing }) }) };
-  const former = changes.filter(({ step }) => step.to <= removal.step.to);
-  // What was committed before it was deleted returns, too.
-  const wanted = wasUsed || hasCommitted(undo, former) ? former.filter(({ step }) => step === removal.step) : changes;
-  const files: Choice = (change) => (change.step === removal.step ? change : null);
-  if (!stays) return { take: returning(undo, folder, wanted), ...(isFetched && { stayed: folder }), ...(isProjectMade && wasUsed && { files }) };
-  const name = freeName(folder, (file) => now.has(file));
-  return { take: returning(undo, folder, wanted, name), aside: { file: folder, name } };
+  const latest = returns.at(-1);
+  if (!latest) return { take: nothing, ...(stays && { history: projectOf(folder), ...(isProjectMade && { files: nothing }) }) };
+
+  // The latest takes its place, unless another stays there; those before it come beside it.
+  const asides: Aside[] = [];
+  const touched = new Set(record.batches.flatMap(({ id, changes }) => (id < first.time ? [] : changes.map(([file]) => file))));
+  const choices = returns.toReversed().map(({ wanted }) => {
+    if (!stays && wanted === latest.wanted) return returning(undo, folder, wanted);
+    const name = freeName(folder, (file) => now.has(file) || asides.some((aside) => aside.name === file));
+    asides.push({ file: folder, name });
+    // Both have what nobody touched: a clone shares its objects with the one that it was made of.
+    for (const [file, look] of now) if (file.startsWith(`${folder}/`) && !touched.has(file)) picture.set(name + file.slice(folder.length), look);
+    return returning(undo, folder, wanted, name);
+  });
+  const take: Choice = (change) => choices.reduce<OwnChange | null>((found, choice) => found ?? choice(change), null);
+  const files: Choice = (change) => (change.step === latest.step ? change : null);
+  return { take, asides, ...(!stays && isFetched && { stayed: folder }), ...(!stays && isProjectMade && latest.wasUsed && { files }) };
 
   /** Whether the one that is there now holds more than the steps' own work. */
   function mustStay(): boolean {
-    if (uses.some((id) => !removal || id > removal.step.to)) return true;
+    if (uses.some((id) => id > lastRemoval)) return true;
     const isMoved = undo.all.some(({ file, before }) => file !== folder && isPresent(before));
     if (isMoved) return hasCommitted(undo, changes);
     // Worktrees would be left without their history.
@@ -305,7 +334,7 @@ function onlyDeleted(undo: Undo, repository: Repository): Verdict {
   const former = returning(undo, folder, changes);
   /** The last of each file: it returns as it was then. */
   const removals = new Map(changes.flatMap((change) => (change.before && !change.after ? [[change.file, change]] : [])));
-  const { returned, lost } = returnRefs(record, picture, folder, changes);
+  const { returned, asides, lost } = returnRefs(record, picture, folder, changes);
   const isBranch = (file: string) => !(refOf(record, folder, file)?.name ?? 'HEAD').endsWith('HEAD');
   const take: Choice = (change) => {
     const name = nameIn(folder, change);
@@ -316,17 +345,57 @@ function onlyDeleted(undo: Undo, repository: Repository): Verdict {
     const isOthers = LOG.test(name) && !returned.has(change.file.replace('/logs/', '/'));
     return !isOthers && isMissing(undo, lasts, change) && record.contents.isHeld(change.before!) ? change : null;
   };
-  return { take, lost };
+  return { take, asides, lost };
 }
 
-function isStagedAlike({ record: { root, contents } }: Undo, folder: string, last: Look | null | undefined, is: Look): boolean {
+/** Null where nobody knows any more. */
+function stagedAt({ record: { root, contents } }: Undo, folder: string, index: Look): Staged[] | null {
   const idLength = /objectformat\s*=\s*sha256/i.test(textIn(join(root, folder, 'config'))) ? 32 : 20;
-  const [one, other] = [last, is].map((look) => look && contents.bytes(look));
-  return Boolean(one && other) && stagedIn(one!, idLength) === stagedIn(other!, idLength);
+  const bytes = contents.bytes(index);
+  return bytes && stagedIn(bytes, idLength);
+}
+
+function isStagedAlike(undo: Undo, folder: string, last: Look | null | undefined, is: Look): boolean {
+  const [one, other] = [last, is].map((index) => index && stagedAt(undo, folder, index));
+  return one?.length === other?.length && one?.every(({ version }, place) => version === other![place]!.version) === true;
+}
+
+/** What others staged between the steps or after them, and then changed or deleted: it is nowhere but in the index. */
+function stagedSince(undo: Undo, { folder, home }: Repository): { file: string; item: Item | null }[] {
+  const { root, now } = undo.record;
+  const git = IS_TREE.test(home) ? dirname(dirname(home)) : home;
+  const project = projectOf(folder);
+  const own = undo.all.filter(({ file }) => file === `${home}/index`);
+  const is = now.get(`${home}/index`);
+  const versionsAt = (index: Look | null | undefined) => new Set(index && stagedAt(undo, git, index)?.map(({ version }) => version));
+  const former = versionsAt(own[0]?.before);
+  const changed = (is ? (stagedAt(undo, git, is) ?? []) : []).flatMap(({ file: name, version, id, mode, size, time }) => {
+    const file = slashes(join(project, name));
+    const present = now.get(file);
+    const item = { ...NEW_FILE, inode: 0, mode };
+    if (former.has(version) || !isFile(item) || (present?.size === size && Math.trunc(present.time / 1000) === time)) return [];
+    // Whoever made the index may have written anything into it.
+    const isFiles = name !== '' && isWithin(join(root, file), join(root, project)) && !isInGit(folded(`${file}/`));
+    return isFiles ? { file, version, id, item } : [];
+  });
+  if (!changed.length) return [];
+
+  /** How a step found the index, but the one before it hadn't left it. */
+  const others = own.flatMap(({ after }, place) => {
+    const next = place + 1 < own.length ? own[place + 1]!.before : is;
+    if (!next || (after && versionOf(after) === versionOf(next))) return [];
+    const left = versionsAt(after);
+    return [...versionsAt(next)].filter((version) => !left.has(version));
+  });
+  return changed.flatMap(({ file, version, id, item }) => {
+    if (!others.includes(version)) return [];
+    const text = objectIn(join(root, git), id);
+    return { file, item: text === null ? null : { ...item, text } };
+  });
 }
 
 /** Nobody committed anything: HEAD, index and branches go back. */
-function likeFiles(undo: Undo, { folder, changes }: Repository, hasWorked: boolean): Choice {
+function likeFiles(undo: Undo, { folder, changes, uses }: Repository, hasWorked: boolean): Choice {
   const { now, contents } = undo.record;
   const lasts = lastsOf(changes);
   const former = returning(undo, folder, changes);
@@ -339,11 +408,13 @@ function likeFiles(undo: Undo, { folder, changes }: Repository, hasWorked: boole
     // Objects are never removed: others may need them by now.
     if (objects && !made.has(objects[1])) return isMissing(undo, lasts, change) ? change : null;
     const [last, is] = [lasts.get(file), now.get(file)];
-    const isChangedSince = is !== undefined && !(last && versionOf(last) === versionOf(is));
+    const isChangedSince = is !== undefined && !(last && contents.isSame(last, is));
     // Git writes it anew whenever somebody looks; it belongs to the HEAD that goes back.
-    if (INDEX.test(name) && before && isChangedSince) return hasWorked || isStagedAlike(undo, folder, last, is) ? former(change) : null;
+    if (INDEX.test(name) && before) return hasWorked || !isChangedSince || isStagedAlike(undo, folder, last, is) ? former(change) : null;
     // Git may have packed a branch, and written it anew with later commits.
     if ((FETCHED.test(name) || BRANCH.test(file)) && isChangedSince) return null;
+    // Commits of others may lead to where the history was cut off.
+    if (name === 'shallow' && uses.length) return null;
     const isNote = before !== null && after !== null && !(STATE.test(name) && contents.isHeld(before));
     return isNote ? null : change;
   };

@@ -574,6 +574,55 @@ describe('an undo', () => {
     },
     GIT_HEAVY.timeout,
   );
+
+  it('loses neither what was staged, nor a repository that another took the place of', async () => {
+    const git = (...args: string[]) =>
+      execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: folder, encoding: 'utf8', stdio: 'pipe' });
+    const start = (name: string) => [git('init', '-q'), git('commit', '-qm', name, '--allow-empty')];
+    const logOf = (repository: string) => git(`--git-dir=${repository}`, 'log', '--format=%s').trim();
+    start('first');
+
+    // In each format of the index, after the last step and between two.
+    for (const format of ['2', '4']) {
+      git('update-index', '--index-version', format);
+      put('docs/one.txt', 'one');
+      const steps = [await step(() => [git('checkout', '-q', '-b', `idea-${format}`), git('add', '.')])];
+      for (const file of ['docs/two.txt', 'docs/three.txt']) put(file, 'staged');
+      git('add', '.');
+      put('docs/two.txt', 'changed since');
+      if (format === '4') steps.push(await step(() => git('rm', '-q', '--cached', 'docs/one.txt')));
+      expect((await back(steps)).asides).toEqual([{ file: 'docs/two.txt', name: 'docs/two (before undo).txt' }]);
+      expect([text('docs/two.txt'), text('docs/two (before undo).txt')]).toEqual(['changed since', 'staged']);
+      drop('docs');
+    }
+
+    const tree = await step(() => git('worktree', 'add', '-q', 'tree'));
+    put('tree/idea.txt', 'staged');
+    git('-C', 'tree', 'add', '.');
+    rmSync(at('tree/idea.txt'));
+    await back([tree]);
+    expect(text('tree/idea.txt')).toBe('staged');
+
+    // Brought back, and undone again.
+    git('commit', '-qm', 'latest', '--allow-empty');
+    const reset = await step(() => git('reset', '-q', '--hard', 'HEAD~1'));
+    await back([(await back([reset])).step]);
+    await back([reset]);
+    expect(logOf('.git')).toBe('latest\nfirst');
+
+    const removed = [await step(() => drop('.git'))];
+    start('second');
+    removed.push(await step(() => drop('.git')));
+    await back(removed);
+    expect([logOf('.git'), logOf('.git (before undo)')]).toEqual(['second', 'latest\nfirst']);
+
+    // A clone shares its objects with the one that it was made of.
+    drop('.git (before undo)');
+    const cloned = await step(() => [git('clone', '-q', '.', '../clone'), drop('.git'), renameSync(join(base, 'clone/.git'), at('.git'))]);
+    git('commit', '-qm', 'third', '--allow-empty');
+    await back([cloned]);
+    expect([logOf('.git'), logOf('.git (before undo)')]).toEqual(['third\nsecond', 'second']);
+  });
 });
 
 it(
@@ -636,7 +685,7 @@ it(
     put('mine/a.txt', 'four');
     [inMine('stash'), inMine('branch', 'idea', 'main')];
     twice.push(await step(() => [inMine('stash', 'clear'), inMine('branch', '-D', 'idea')]));
-    expect((await back(twice)).asides).toEqual([]);
+    expect((await back(twice)).asides.map(({ name }) => name)).toEqual(['mine/.git/refs/heads/idea-before-undo']);
     expect([0, 1, 2].map((index) => inMine('show', `stash@{${index}}:a.txt`))).toEqual(['four', 'three', 'two']);
     expect([logOf('mine', 'idea')[0], logOf('mine', 'idea-before-undo')[0]]).toEqual(['later', 'idea']);
 
@@ -697,6 +746,18 @@ it.each<[string, agent: string[], person: string[], before?: string[]]>([
   ['a branch that was reset', ['reset -q --hard HEAD~1'], ['commit -qm person --allow-empty']],
   ['a commit that was written anew', ['commit -q --amend -m agent --allow-empty'], []],
   ['a commit without a branch', ['checkout -q main'], ['commit -qm person --allow-empty'], ['checkout -q --detach', 'commit -qm apart --allow-empty']],
+  [
+    'a commit in a worktree that was made anew',
+    ['worktree remove -f tree'],
+    ['worktree add -q --detach tree'],
+    ['worktree add -q --detach tree', '-C tree commit -qm apart --allow-empty'],
+  ],
+  [
+    'one that was fetched without its history',
+    ['fetch -q --depth 1 ../up'],
+    ['merge -q --allow-unrelated-histories -m person FETCH_HEAD'],
+    ['clone -q . ../up', '-C ../up commit -qm one --allow-empty', '-C ../up commit -qm two --allow-empty'],
+  ],
   ['a packed stash', ['stash drop -q'], ['commit -qm person --allow-empty'], ['rm -q --cached a.txt', 'stash -q', 'pack-refs --all']],
 ])('an undo leaves no commit without a name: %s', async (_, agent, person, before = []) => {
   const git = (line: string) =>

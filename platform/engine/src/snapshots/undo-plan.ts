@@ -24,8 +24,8 @@ export function planUndo(record: Record, chat: string, spans: readonly Span[], l
   const own = all.filter(({ file }) => !isLeft(file));
   const unnamed = new Set(own.flatMap(({ file, isSure }) => (isSure ? [] : isInGit(file) ? gitOf(file) : file)));
   const picture: Picture = new Map(now);
-  const { changes, history, stayed, lost, asides } = keepHistory(record, chat, spans, own, picture);
-  const kept = takeBack(contents, picture, changes, deletedByOthers(record, chat, spans));
+  const { changes, history, stayed, lost, asides, kept: staged } = keepHistory(record, chat, spans, own, picture);
+  const kept = [...staged, ...takeBack(contents, picture, changes, deletedByOthers(record, chat, spans))];
   if (leave.size) {
     // What isn't to return to its place may be all that is left of it where the steps moved it.
     const former = new Set(all.flatMap(({ file, before }) => (before && isLeft(file) ? versionOf(before) : [])));
