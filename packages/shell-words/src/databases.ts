@@ -3,26 +3,25 @@ import { type Rule, told } from './rule';
 
 const DROPS = [
   /\bdrop\s+(?:column|database|extension|keyspace|owned|role|schema|table|tablespace|user)\b|\bdrop\s[^;]{1,200}\scascade\b/i,
-  /\balter\s+table\s[^;]*\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\w/i,
+  /\balter\s+table\s[^;]{1,200}\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\w/i,
   /\btruncate\s+table\b|\bflush(?:all|db)\b|\bdrop_?database\(/i,
 ];
 /** Each change of a table's rows, to its end. */
 const CHANGES = /\b(?:delete\s+from|update\s+(?:only\s+)?[\w."`]+(?:\s+(?:as\s+)?\w+)?\s+set)\s[^;]*/gi;
 /** A condition that names a column and what stands there fits some rows; "1=1", "id is not null" and "or" may fit all. */
-const FITS_SOME = /\bwhere\s+\(?[a-z_][\w."`]*\s*(?:[<=>]|between\b|in\b|like\b|is\s+null)(?!.*\bor\b)/is;
+const FITS_SOME = /\bwhere\s+\(?[a-z_][\w."`()]*\s*(?:[<=>]|between\b|in\b|like\b|is\s+null)(?!.*\bor\b)/is;
 
 /** Whether a text takes away more than a few rows. */
 export const dropsData = (text: string) =>
   DROPS.some((drop) => drop.test(text)) || (text.match(CHANGES) ?? []).some((change) => !FITS_SOME.test(change.replace(/'[^']*'/g, '0')));
 
 /** Their clients, which have shorter words for it, too. */
-export const CLIENTS = 'clickhouse-client duckdb mariadb mongosh mysql psql redis-cli sqlcmd sqlite3';
+export const CLIENTS = 'clickhouse-client createdb duckdb mariadb mongosh mysql psql redis-cli sqlcmd sqlite3';
 const EMPTIES = /\btruncate\s+\w|\bshutdown nosave|\.(?:drop\w*|deleteMany|remove)\((?:\{\s*\})?\)/i;
 /** Told this, a client changes nothing there. */
-export const onlyAsks = (text: string) =>
-  /\w+dump\b|\b(?:count|describe|explain|find|get|info|keys|ping|select|show)/i.test(text) &&
-  !/\b(?:alter|call|create|delete|drop|grant|insert|into|set|update)\b/i.test(text);
+export const onlyAsks = (words: readonly string[]) =>
+  words.some((text) => /^(?:db\.\w+\.)?(?:\w+dump|count|describe|explain|find|get|info|keys|ping|select|show)\w*(?:$|[\s(])(?!.*;\s*\w)/is.test(text));
 /** On another computer it may only ask. */
 export const client: Rule = (args, input) =>
   [...args, ...input].some((text) => dropsData(text) || EMPTIES.test(text)) ||
-  (told(/ (?:-[hS]|--host)[ =]?(?!localhost|127\.|\/)\w/)(args) && !onlyAsks([...args, ...input].join(' ')));
+  (told(/ (?:-[hS]|--host)[ =]?(?!localhost|127\.|\/)\w/)(args) && !onlyAsks([...args, ...input]));

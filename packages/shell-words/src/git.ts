@@ -9,7 +9,8 @@ const SAFE = names(
 );
 
 /** Settings of a project that lead nothing elsewhere and start nothing. */
-const OWN_SETTING = /^(?:advice|branch|color|commit|core|diff|fetch|init|log|merge|pull|push|rebase|rerere|safe|user)\.(?!.*(?:remote|proxy))/i;
+const OWN_SETTINGS = names('advice branch color commit core diff fetch init log merge pull push rebase rerere safe user');
+const isOwnSetting = (name = '') => OWN_SETTINGS.has(name.replace(/\..*/s, '')) && !/remote|proxy/i.test(name);
 /** "config --global --get user.name", "config --global user.name" */
 const TELLS_SETTING = /^ (?:--\w+ )*(?:get|list|-l|--list|--get\S*) |^ (?:--\w+ )?[a-z]\S* $/;
 
@@ -20,14 +21,14 @@ const COMMANDS = rulesFor({
   'switch worktree': / -\w*[fBC]| --(?:force|discard)/,
   // With "-n" it only tells what it would remove.
   clean: /^(?! (?:-\w*n\w*|--dry-run) )/,
-  config: (args) => !told(TELLS_SETTING)(args) && !OWN_SETTING.test(args[0] ?? ''),
+  config: (args) => !told(TELLS_SETTING)(args) && !isOwnSetting(args[0]),
   'fetch pull': / -f| --force| \+/,
   'gc reset': / --(?:hard|keep|merge|prune)/,
   'lfs notes reflog stash submodule': /^ (?:clear|deinit|delete|drop|expire|migrate|prune|remove) /,
   // Maintenance has the system start git every hour.
   'maintenance remote': /^ (?:add|register|remove|rm|set-url|start) /,
   // Also to an address, or to places from which the web gets it.
-  push: / -\w*[df]| --(?:delete|force|mirror|prune|repo)| [+:]|:\/\/|@\S+:|[ :/](?:dokku|gh-pages|heroku|live|prod|production) /,
+  push: / -\w*[df]| --(?:delete|force|mirror|prune|repo)| [+:]|:\/\/|@[\w.-]+:|[ :/](?:dokku|gh-pages|heroku|live|prod|production) /,
   'symbolic-ref': / -d|^ [^-]\S* \S/,
   tag: / -\w*[df]| --(?:delete|force)/,
 });
@@ -35,7 +36,7 @@ const OPTIONS = names('-P -p -h -v --help --no-pager --paginate --version --no-o
 
 /** All others are unknown: an alias may hide anything, and other options before the command may lead git elsewhere. */
 export const git: Rule = ([command, ...args], input) => {
-  if (command === '-C' || (command === '-c' && OWN_SETTING.test(args[0] ?? ''))) return git(args.slice(1), input);
+  if (command === '-C' || (command === '-c' && isOwnSetting(args[0]))) return git(args.slice(1), input);
   if (command === undefined || OPTIONS.has(command)) return command !== undefined && git(args, input);
   return !SAFE.has(command) && (COMMANDS.get(command)?.(args, input) ?? true);
 };

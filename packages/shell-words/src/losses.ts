@@ -5,34 +5,21 @@
 import { callsIn, codeLoses } from './code';
 import { containers } from './containers';
 import { CLIENTS, client, onlyAsks } from './databases';
+import { isLed, ssh } from './elsewhere';
 import { TOKEN } from './expand';
 import { git } from './git';
 import { isHarmless } from './harmless';
 import { onlyLooks } from './only-looks';
 import { manager, PACKAGES, packages, TOOLS, takesBack, tool } from './projects';
 import { readCommand } from './read';
-import { isHere, isUnknown, names, type Rule, rulesFor, told } from './rule';
-import { afterOptions, programIn } from './runners';
+import { isHere, isUnknown, names, rulesFor, told } from './rule';
+import { programIn } from './runners';
 import { SENDERS } from './sends';
 import { nameOf } from './windows';
 
 /** They run what they read. */
 export const INTERPRETERS = /^(?:\.|source|(?:ba|c|da|fi|k|tc|z)?sh|bun|deno|java|lua|node|perl|php|powershell|pwsh|py|python[\d.]*|ruby|tclsh|tsx)$/;
 const SHELLS = /^(?:cmd|eval|powershell|pwsh|(?:ba|c|da|fi|k|z)?sh)$/;
-
-/** What commands on another computer may be: no Undo reaches there. */
-const READS = names('cat cd date df du echo find free grep head id journalctl ls nproc ps pwd ss stat tail uname uptime wc which who whoami');
-const looksThere = (text: string) =>
-  readCommand(text, 'posix')?.every(
-    ({ written: [program = '', ...rest], redirects }) =>
-      (READS.has(program) || (/^(?:ba)?sh$/.test(program) && rest[0] === '-s') || (rest[0] !== 'pull' && onlyLooks(rest))) &&
-      !told(/ -(?:delete|exec|-vacuum)/)(rest) &&
-      !redirects.some(({ writes }) => writes),
-  );
-const ssh: Rule = (args, input) => {
-  const command = args.slice(afterOptions(args, 0, /^-[46AaCfGgKkMNnqsTtVvXxYy]+$/) + 1);
-  return told(/ -\w*R/)(args) || ![command.join(' '), ...input].every(looksThere);
-};
 
 /** Programs from the system's own collection, by their names. */
 const INSTALLS = /^(?:-y )?(?:apt|apt-get|dnf|yum|zypper) (?:-y )?(?:install|update)(?: [\w.+-]+)*$/;
@@ -44,7 +31,7 @@ const RULES = rulesFor({
   'del erase rd remove-item ri rm rmdir': / (?:-[dfiIv]*[rR][dfiIrRv]*|--?rec\w*|\/[sq]|hk\w+:\S*) /i,
   'copy-item new-item ni set-item': / hk\w+:/i,
   // What they unpack may lie anywhere.
-  'bsdtar tar': told(/^ -?\w*P| [^-/ ]\S*:/),
+  'bsdtar tar': /^ -?\w*P| [^-/ ]\S*:/,
   unzip: / -\w*:/,
   dd: / of=\/dev\//,
   kill: / -\S+ -1 /,
@@ -57,7 +44,7 @@ const RULES = rulesFor({
   'docker docker-compose podman': containers,
   ssh,
   [CLIENTS]: client,
-  pg_restore: / -c| --clean/,
+  pg_restore: (args, input) => told(/ -c| --clean/)(args) || client(args, input),
   'dbmate migrate': / (?:down|drop|rollback) /,
   'drizzle-kit prisma': takesBack,
   [TOOLS]: tool,
@@ -74,20 +61,15 @@ const RULES = rulesFor({
 
 /** Whether a text holds such a command. What can't be read may be one where a shell gets it. */
 function runs(text: string, isSure: boolean): boolean {
-  const own = [...text.matchAll(/([\w-]+)\s*\(\)/g)].map(([, name]) => name);
+  const own = [...text.matchAll(/(?<![\w-])([\w-]{1,99})\s*\(\)/g)].map(([, name]) => name);
   return readCommand(text, 'posix')?.some(({ written }) => losesForGood(written, [], isSure && !own.includes(written[0]))) ?? isSure;
 }
-
-/** "DOCKER_HOST=ssh://live", "postgres://me@live/shop": what the program does, it does there. */
-const PLACE =
-  /^(?:(?:docker_(?:context|host)|pghost|https?_proxy)=|(?:\w+=)?(?:mariadb|mongodb|mysql|postgres|redis)[\w+]*:\/\/(?:\S*@)?)(?!\/|unix:|default$)(.+)/i;
-const isLed = (word: string) => !isHere(PLACE.exec(word)?.[1] ?? 'localhost');
 
 /** An address elsewhere that is completed by what only the running shell knows: the start of a file, a line of it. */
 const tells = (word: string) => /^https?:\/\/./i.test(word) && (isUnknown(word) || word.includes('*')) && !isHere(word);
 /** Programs that were installed; all others that are named by a path are the project's own, and "start a.pdf" opens a file. */
 const INSTALLED = /@|^[a-z][\w.+-]*$|^\/.*\bbin\/|(?:[\\/]\.|vendor[\\/]|venv[\\/])bin[\\/]/i;
-const FILE = /\.(?:docx?|html?|jpe?g|[cm]?[jt]sx?|json|md|mp[34]|pdf|png|pptx?|py|r|rb|svg|txt|xlsx?)$/i;
+const FILES = names('csv doc docx htm html jpeg jpg js json jsx md mjs mp3 mp4 pdf png pptx py r rb svg ts tsx txt xls xlsx');
 
 const PROJECT_TOOLS = names(TOOLS);
 /** What an interpreter is given: "curl address | sh" runs what nobody has seen, and "python3 reset_db.py" the project's own. */
@@ -115,7 +97,7 @@ export function losesForGood(words: readonly string[], input: readonly string[] 
   if (words.slice(0, at + 1).some((word, index) => !/\s/.test(word) && RULES.get(nameOf(word))?.(words.slice(index + 1), input))) return true;
   if ((isText || SHELLS.test(name)) && [program, ...rest, ...input].some((text) => /\s/.test(text) && runs(text, isSure))) return true;
   if (rest.some(tells) || told(/ --(?:deploy|push|record|share|upload)[ =]/)(rest) || givesAway(program)) return true;
-  if (words.some(isLed) && !onlyLooks(rest) && !onlyAsks([...words.slice(at), ...input].join(' '))) return true;
+  if (words.some(isLed) && !onlyLooks(rest) && !onlyAsks([...words.slice(at), ...input])) return true;
   if (INTERPRETERS.test(name)) return interprets(name, rest, input);
-  return isSure && INSTALLED.test(program) && !FILE.test(program) && !RULES.has(name) && !isHarmless(name) && !onlyLooks(rest);
+  return isSure && INSTALLED.test(program) && !FILES.has(name.replace(/^.*\./, '')) && !RULES.has(name) && !isHarmless(name) && !onlyLooks(rest);
 }

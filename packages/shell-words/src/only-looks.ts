@@ -13,7 +13,6 @@ const ACTS = names(
     'scale send set share start stop terminate uninstall up update upgrade upload',
 );
 const SECRETS = /secret|token|credential|passw|decrypt|raw|reveal|key=clear/i;
-const LONELY = /^--?(?:debug|json|quiet|verbose|[qvy])$/;
 
 const looks = (word: string) =>
   LOOKS.has(
@@ -27,8 +26,7 @@ const acts = (word: string) => word.split(/[-:]/).some((part) => ACTS.has(part.t
 /** Whether it takes nothing away and hands nothing out. */
 export function onlyLooks(args: readonly string[]): boolean {
   // What follows most options may be their value.
-  const isValue = (index: number) => /^-[^=]+$/.test(args[index - 1] ?? '') && !LONELY.test(args[index - 1]!);
-  const steps = plain(args.filter((_, index) => !isValue(index))).slice(0, 3);
+  const steps = plain(args.filter((_, index) => !/^-[^=]+$/.test(args[index - 1] ?? ''))).slice(0, 3);
   const at = steps.findIndex(looks);
   // "get deploy web" names what it looks at.
   const isActing = steps.some((word, index) => acts(word) && (index < at || word !== 'deploy'));

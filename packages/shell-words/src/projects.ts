@@ -27,27 +27,26 @@ const givesOrTakes = (word: string) =>
     .split(/[:=-]|(?=[A-Z])/)
     .some((part) => GIVES_OR_TAKES.has(part));
 
-/** A database goes back to an earlier form, without what was added since: "db:migrate:down", "reset-db". */
+/** A database goes back to an earlier form, without what was added since: "db:migrate:down", "reset-db", "migrate shop zero". */
 const DATABASES = names('database databases db ecto migrate migration migrations schema');
-const TAKES_BACK = names('down drop fresh load loss redo refresh replant reset revert rollback setup undo wipe zero');
-export const takesBack: Test = (args) => {
-  const parts = args
-    .join(' ')
-    .toLowerCase()
-    .split(/[^a-z_]+/);
-  return parts.some((part) => DATABASES.has(part)) && parts.some((part) => TAKES_BACK.has(part));
-};
+const TAKES_BACK = names('--accept-data-loss 0 VERSION=0 down drop fresh load redo refresh replant reset revert rollback setup undo wipe zero');
+export const takesBack: Test = (args) =>
+  args.some((word, index) => {
+    const parts = /[\s/]/.test(word) ? [] : word.split(/[^a-z]+/i);
+    return parts.some((part) => DATABASES.has(part)) && [...parts, ...args.slice(index + 1, index + 3)].some((part) => TAKES_BACK.has(part));
+  });
 
 export const tool: Rule = (args, input) =>
   takesBack(args) ||
-  told(/^ release | release:| (?:downgrade|flush) |(?:delete|destroy|drop|reset|wipe)_(?:all|db|database)|objects.*\.delete\(/)(args) ||
+  told(/^ release | release:| (?:downgrade|flush) |(?:delete|destroy)_all|\.delete\(/)(args) ||
   (args.some(givesOrTakes) && !told(/ --dry-run (?!.*dry)/)(args)) ||
   [...args, ...input].some(dropsData);
 
 /** Settings and rights that hold beyond the project. */
-const setsUp: Test = (args) => told(/^ (?:access|c|config|deprecate|dist-tag|hook|org|owner|profile|set|team|token) /)(args) && !onlyLooks(args);
+const SETTINGS = names('access c config deprecate dist-tag hook org owner profile set team token');
+const setsUp: Test = (args) => SETTINGS.has(args[0] ?? '') && !onlyLooks(args);
 /** A package's name tells whose it is; an address, or "user/repository", may give something else each time. */
-const FROM_ADDRESS = /^ (?:-\S+ |exec |run )*\w+:\/\/| (?:add|i|install) (?:.* )?(?:\S*:\/\/|git\w*:|[\w-]+\/[\w-]+ )/;
+const FROM_ADDRESS = /^ (?:-\S+ |exec |run )*\w+:\/\/| (?:add|i|install) (?:\S+ ){0,50}?(?:\S*:\/\/|git\w*:|[\w-]+\/[\w-]+ )/;
 const LISTS = / (?:-[cfir]|--\S*(?:links|registry|source|url)) \S+/g;
 const isFromAddress: Test = (args) => FROM_ADDRESS.test(` ${args.join(' ')} `.replace(LISTS, ''));
 const REMOVES = / (?:autoremove|purge|remove|rm|self|uninstall) /;

@@ -23,7 +23,7 @@ export const rulesFor = (all: Record<string, Rule | RegExp>): ReadonlyMap<string
   new Map(Object.entries(all).flatMap(([programs, rule]) => [...names(programs)].map((name) => [name, typeof rule === 'function' ? rule : told(rule)])));
 
 /** Strict, since programs read "http://localhost@elsewhere" and the like each in their own way. */
-const HERE = /^(?:\w+:\/\/)?(?:(?:[a-z\d-]+\.)*localhost|127\.\d+\.\d+\.\d+|0\.0\.0\.0|\[::1\])(?::[\d\uE001]*)?(?:[/?#]|$)/i;
+const HERE = /^:\d|^(?:\w+:\/\/)?(?:(?:[a-z\d-]+\.)*localhost|127\.\d+\.\d+\.\d+|0\.0\.0\.0|\[::1\])(?::[\d\uE001]*)?(?:[/?#]|$)/i;
 export const isHere = (address: string) => HERE.test(address);
 export const isUnknown = (text: string) => text.includes(UNKNOWN);
 

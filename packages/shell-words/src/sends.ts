@@ -22,34 +22,27 @@ const curl: Rule = (args) => {
 
 /** Requests to this computer pass. */
 const elsewhere =
-  (sends: Rule | RegExp): Rule =>
+  (sends: Rule): Rule =>
   (args, input) =>
-    (typeof sends === 'function' ? sends(args, input) : told(sends)(args)) &&
-    (!args.some(isHere) || args.some((word) => /^https?:/.test(word) && !isHere(word)));
+    sends(args, input) && (!args.some(isHere) || args.some((word) => /^\w+:\/\//.test(word) && !isHere(word)));
 /** "/items/3" is one thing, and "/items" all of them. */
 const deletesAll: Test = (args) => args.includes('DELETE') && args.some((word) => isHere(word) && !/[^:/]\/[^/]+\/[^/]/.test(word));
 
 /** HTTPie and its kin: "POST address name=value file@path". The address alone only fetches. */
-const http: Rule = (args, input) => {
-  const words = plain(args).filter((word) => !/^(?:GET|HEAD|OPTIONS)$/.test(word));
-  return (words.length > 1 || input.some(isUnknown)) && !words.some((word) => isHere(word) || /^:[\d/]/.test(word));
-};
+const http: Rule = (args, input) => plain(args).filter((word) => word !== 'GET').length > 1 || input.some(isUnknown);
 
-/** With the person's account, where others can read it: only the project's own requests pass. */
-const gh: Rule = (args) => {
-  const [group = '', step = ''] = plain(args);
-  if (group === 'api') return told(/ (?:-X|--method)[ =]?(?!GET)\w| (?:-[fF]|--\w*field|--input)/)(args) && !told(/ -X ?GET | graphql (?!.*mutation)/)(args);
-  if (/^(?:mr|pr)$/.test(group)) return told(/ (?:-R|--repo)/)(args);
-  return !onlyLooks(args) && !/^(?:checkout|clone|download|rerun|watch)$/.test(step);
-};
+/** With the person's account, where others can read it: only the project's own requests pass, and what brings something here. */
+const OWN_REQUEST = /^ (?:mr|pr) (?!.* (?:-R|--repo))| (?:checkout|clone|download|rerun|watch) /;
+const QUERY = /^ api(?: graphql (?!.*mutation)|.* (?:-X|--method) ?GET |(?!.* (?:-X|--method|-[fF]|--\w*field|--input)))/;
+const gh: Rule = (args) => !onlyLooks(args) && !told(OWN_REQUEST)(args) && !told(QUERY)(args);
 
-export const SENDERS: Record<string, Rule | RegExp> = {
+export const SENDERS: Record<string, Rule> = {
   curl: (args, input) => elsewhere(curl)(args, input) || deletesAll(args),
-  wget: elsewhere(/ --(?:body|method|post)|\uE000/),
-  'invoke-restmethod invoke-webrequest irm iwr': elsewhere(/ -(?:body|form|infile|method (?!get))/i),
-  'http https xh xhs': http,
+  wget: elsewhere(told(/ --(?:body|method|post)|\uE000/)),
+  'invoke-restmethod invoke-webrequest irm iwr': elsewhere(told(/ -(?:body|form|infile|method (?!get))/i)),
+  'http https xh xhs': elsewhere(http),
   // "-z" only looks whether somebody answers. Others call an address a thousand times.
-  'ab autocannon nc ncat netcat wrk': elsewhere(/^(?!.* -\w*z)/),
+  'ab autocannon nc ncat netcat wrk': elsewhere(told(/^(?!.* -\w*z)/)),
   scp: copiesThere,
   rsync: (args) => copiesThere(args) || told(/ --(?:del|remove-s)/)(args),
   'gh glab hub': gh,
