@@ -20,7 +20,7 @@ const COMMANDS = rulesFor({
   checkout: /^ -- | -\w*[fB]| --force/,
   'switch worktree': / -\w*[fBC]| --(?:force|discard)/,
   // With "-n" it only tells what it would remove.
-  clean: /^(?! (?:-\w*n\w*|--dry-run) )/,
+  clean: /^(?!.* (?:-[dfxX]*n[dfxX]*|--dry-run) )/,
   config: (args) => !told(TELLS_SETTING)(args) && !isOwnSetting(args[0]),
   'fetch pull': / -f| --force| \+/,
   'gc reset': / --(?:hard|keep|merge|prune)/,

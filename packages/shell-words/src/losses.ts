@@ -69,7 +69,9 @@ function runs(text: string, isSure: boolean): boolean {
 const tells = (word: string) => /^https?:\/\/./i.test(word) && (isUnknown(word) || word.includes('*')) && !isHere(word);
 /** Programs that were installed; all others that are named by a path are the project's own, and "start a.pdf" opens a file. */
 const INSTALLED = /@|^[a-z][\w.+-]*$|^\/.*\bbin\/|(?:[\\/]\.|vendor[\\/]|venv[\\/])bin[\\/]/i;
-const FILES = names('csv doc docx htm html jpeg jpg js json jsx md mjs mp3 mp4 pdf png pptx py r rb svg ts tsx txt xls xlsx');
+const FILES = names(
+  'csv doc docx epub gif go htm html ipynb jpeg jpg js json jsx md mjs mov mp3 mp4 odp ods odt pdf png pptx py r rb rtf svg tex ts tsx txt webp xls xlsx xml yaml yml zip',
+);
 
 const PROJECT_TOOLS = names(TOOLS);
 /** What an interpreter is given: "curl address | sh" runs what nobody has seen, and "python3 reset_db.py" the project's own. */
