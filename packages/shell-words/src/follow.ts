@@ -92,7 +92,7 @@ const DECLARERS = new Set('declare export local readonly typeset'.split(' '));
 /** They run the command that follows them. */
 const CARRIERS = new Set('builtin command env exec nice nohup time timeout xargs'.split(' '));
 /** Their options that take the next word. */
-const TAKES: Record<string, RegExp> = {
+export const TAKES: Record<string, RegExp> = {
   env: /^-[iv0]*[aCu]$/,
   exec: /^-[cl]*a$/,
   nice: /^-n$/,

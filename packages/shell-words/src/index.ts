@@ -8,6 +8,6 @@ export { lookIn } from './looks';
 export { INTERPRETERS, losesForGood } from './losses';
 export { soughtNames } from './printed';
 export { programName, readCommand, type ShellCommand } from './read';
+export { isHere } from './rule';
 export { programIn } from './runners';
-export { isHere } from './sends';
 export { followWindowsCommand, nameOf, plainWindowsName } from './windows';

@@ -1,34 +1,47 @@
-/** Which program a command runs in the end, and whether it works on this computer: "sudo -u a", "poetry run" and "DOCKER_HOST=b" only lead there. */
-import { CONTAINER_OPTIONS } from './containers';
-import { programName } from './read';
-import { isHere, isUnknown } from './sends';
+/** Which program a command runs in the end: "sudo -u a", "poetry run" and "docker exec web" only lead there. */
+import { TAKES } from './follow';
+import { names } from './rule';
+import { nameOf } from './windows';
 
-/** The options of "ssh", and the host. */
-export const SSH = String.raw`(?: -\w*[BbcDEeFIiJLlmOopQRSWw] \S+| -\S+)* \S+`;
-/** What may stand before the program's name. */
-const RUNNERS = new RegExp(
-  `^(?:(?:${[
-    // The program follows them.
-    'builtin|bunx|busybox|caffeinate|command|corepack|cross-env|doas|dotenv(?: -f \\S+)?|entr|env|exec|hyperfine|ionice|ltrace|nice|nohup|npx|parallel|saps',
-    'screen(?: -r \\S+)?|setsid|start|[Ss]tart-[Pp]rocess|stdbuf|strace|sudo|time|timeout|uvx|valgrind|watch|xargs(?: -d \\S+)?|xcrun|xvfb-run',
-    // It follows a step of theirs.
-    String.raw`git (?:bisect run|submodule foreach)|go run(?! \.)|nix (?:develop|run|shell)|perf (?:record|stat)|tmux(?: -\S+ \S+)* (?:new|split)\S*|direnv exec \S+`,
-    String.raw`(?:bun|deno|npm)(?: -\S+)* x|(?:asdf|bundle|fd|fnm|lerna|nvm|nx|p?npm|yarn|\w+env)(?: \S+){0,3}? (?:dlx|exec|--exec\S*|-[xX])`,
-    String.raw`(?:conda|deno|mamba|pipenv|pipx|poetry|uv|volta)(?: \S+){0,3}? run`,
-    // It runs in a container, or on another computer.
-    String.raw`(?:docker|podman|docker-compose)(?: \S+){0,5}? (?:exec|run)${CONTAINER_OPTIONS} [^\s/-][^\s/]*(?= )`,
-    `ssh${SSH}`,
-    // Options, settings and numbers belong to those before.
-    String.raw`-(?:\w*S|[CIenosu]|-(?:env-file|extra|from|group|package|python|with)) \S+|-\S*|\w+=\S*|[%{,\\]\S*|\d[\d.]*[smhd]?`,
-  ].join('|')}) )*`,
+/** The program follows them. */
+const RUNNERS = names(
+  'bunx busybox caffeinate concurrently cross-env doas dotenv entr env exec hyperfine ionice ltrace nice nohup npx parallel saps screen setsid start ' +
+    'start-process stdbuf strace sudo time timeout uvx valgrind watch xargs xcrun xvfb-run',
 );
+/** It follows one of their steps. */
+const STEPS = names(
+  'asdf:exec bun:x bundle:exec conda:run docker-compose:exec docker-compose:run docker:exec docker:run fd:--exec fd:-X fd:-x fnm:exec git:foreach git:run go:run ' +
+    'lerna:exec mamba:run nix:develop nix:run nix:shell npm:exec npm:x nvm:exec nx:exec perf:record perf:stat pipenv:run pipx:run pnpm:dlx pnpm:exec podman:exec ' +
+    'podman:run poetry:run pyenv:exec rbenv:exec tmux:new tmux:new-session tmux:split-window uv:run volta:run yarn:dlx yarn:exec',
+);
+/** Their options that take the next word, where they have none of their own. */
+const VALUED = /^-(?:[Cenosu]|-(?:env-file|extra|from|group|package|python|with))$/;
+
+/** Options of containers without a value; all others have one. */
+export const CONTAINER_FLAGS = /^-(?:[dithPqT]+|-(?:build|detach|init|interactive|no-\w+|privileged|quiet|read-only|rm|service-ports|tty))$|[/:=]/;
+/** Where the first word stands that is neither an option nor the value of one. */
+export function afterOptions(words: readonly string[], start: number, flags: RegExp): number {
+  let at = start;
+  while (words[at]?.startsWith('-')) at += flags.test(words[at]!) ? 1 : 2;
+  return at;
+}
 
 /** Where the program's name stands; behind the last word where there is none. */
-export const programIn = (words: readonly string[]): number =>
-  RUNNERS.exec(words.map((word) => `${programName(word).replace(/\s/g, '_') || '_'} `).join(''))![0].split(' ').length - 1;
-
-/** What the program does, it does there: "DOCKER_HOST=ssh://live", "postgres://me@live/shop", "psql -h live". */
-const LEADS =
-  / (?:(?:container|d(?:ata)?b(?:ase)?|docker|mongo|mysql|pg|postgres|redis)_?(?:context|host(?:addr)?|service)=|\w+_proxy=|(?:[\w-]+=)?(?:jdbc:)?(?:mariadb|mongodb|mysql|postgres|redis)[\w+]*:\/\/(?:[^@/ ]*@)?|(?:createdb|mariadb|mongo\w*|[mpu]y?sql\w*|pg\w+|redis-cli|sqlcmd) (?:.* )?(?:-[hS] ?|--host[ =]))(?!(?:\/|file:|sqlite|unix:|default ))(\S+)/gi;
-export const isLed = (words: readonly string[]) =>
-  [...` ${words.filter((word) => !/\s/.test(word)).join(' ')} `.matchAll(LEADS)].some(([, place]) => !isHere(place!) && !isUnknown(place!));
+export function programIn(words: readonly string[]): number {
+  let runner = '';
+  let at = 0;
+  for (; at < words.length; at++) {
+    const word = words[at]!;
+    if (word.startsWith('-')) at += (TAKES[runner] ?? VALUED).test(word) ? 1 : 0;
+    else if (!/^\w+=|^\d[\d.]*[smhd]?$/.test(word)) {
+      const name = nameOf(word);
+      const step = words.slice(at + 1, at + 6).findIndex((each) => STEPS.has(`${name}:${each}`));
+      if (step < 0 && !RUNNERS.has(name)) break;
+      runner = name;
+      at += step + 1;
+      // The container or its image stands between.
+      if (/^(?:docker|podman)/.test(name)) at = afterOptions(words, at + 1, CONTAINER_FLAGS);
+    }
+  }
+  return Math.min(at, words.length);
+}

@@ -4,7 +4,6 @@ import { posix, resolve } from 'node:path';
 import { FOR_GOOD } from '@agent-vantle/contract/wire';
 import { INTERPRETERS, losesForGood, type Step, soughtNames, UNKNOWN } from '@agent-vantle/shell-words';
 import picomatch from 'picomatch';
-import { writtenFor } from './fetched';
 import { isWithin } from './places';
 
 /** All but its hooks, and the locks that a git which was stopped leaves behind. */
@@ -22,19 +21,19 @@ export function isGitsOwn(name: string, folder = ''): boolean {
   return below >= 0 && fitsOwnFile(segments.at(-1)!) && existsSync([...segments.slice(0, below), '.git'].join('/'));
 }
 
+const names = (text: string) => new Set(text.split(' '));
 /** They change every file that they are given. */
-const CHANGES = /^(?:rm|unlink|shred|truncate|mv|tee|chmod|chown)$/;
+const CHANGES = names('rm unlink shred truncate mv tee chmod chown');
 /** They only read where they are told, or write to their last word. */
-const READS =
-  /^(?:\[|\[\[|awk|basename|cat|cd|diff|dirname|du|echo|env|export|file|find|grep|head|jq|less|ls|printf|pushd|rg|stat|tail|tar|test|tree|type|wc|zip|get-\w+|set-location|test-path)$/;
-const WRITES_LAST = /^(?:cp|ln|install|rsync|copy|copy-item|cpi)$/;
+const READS = names(
+  '[ [[ awk basename cat cd diff dirname du echo env export file find grep head jq less ls printf pushd rg set-location stat tail tar ' +
+    'test test-path tree type wc zip',
+);
+const WRITES_LAST = names('cp ln install rsync copy copy-item cpi');
 const LEFT_OUT = /^--?(?:[xIC]$|git-dir|[\w-]*(?:exclude|ignore))/;
 
 /** In a small program: "rmtree('.git')". */
 const BY_CODE = /\b(?:move|remove|rename|replace|rm|rmdir|rmtree|unlink|write\w*)(?:Sync)?\(\s*['"`](?:\.\/?|(?:\.\/)?\.git(?:\/(?!hooks|info)[^'"`]*)?)['"`]/i;
-
-/** "rm -r" of whatever a folder holds. */
-const clearsByCode = (word: string) => /\b(?:rmtree|rmSync|rmdirSync|rm_rf)\b/.test(word) && /\b(?:iterdir|listdir|readdir(?:Sync)?|scandir)\(/.test(word);
 
 /** To these, "s/.*\.//" is an order and no path. */
 const EDITORS = /^(?:perl|p?rename|sed)$/;
@@ -42,30 +41,25 @@ const ORDER = /^s([^\w\s]).*\1.*\1\w*$/s;
 
 function changesGit([program = '', ...args]: readonly string[], folder: string): boolean {
   const name = program.replace(/^.*[\\/]/s, '').toLowerCase();
-  if (READS.test(name)) return false;
-  const all = CHANGES.test(name) || (EDITORS.test(name) && args.some((word) => /^-\w*i|^--in-place/.test(word)));
-  const given = WRITES_LAST.test(name) && !args.some((word) => /^(?:-t|--target)/.test(word)) ? args.slice(-1) : args;
+  if (READS.has(name) || name.startsWith('get-')) return false;
+  const all = CHANGES.has(name) || (EDITORS.test(name) && args.some((word) => /^-\w*i|^--in-place/.test(word)));
+  const given = WRITES_LAST.has(name) && !args.some((word) => /^(?:-t|--target)/.test(word)) ? args.slice(-1) : args;
   return given.some((word, index) => {
     if ((EDITORS.test(name) && ORDER.test(word)) || LEFT_OUT.test(word) || LEFT_OUT.test(given[index - 1] ?? '') || (!all && word.includes('**'))) return false;
-    return isGitsOwn(word.replace(/^[\w-]+=/, ''), folder) || BY_CODE.test(word) || clearsByCode(word);
+    return isGitsOwn(word.replace(/^[\w-]+=/, ''), folder) || BY_CODE.test(word);
   });
 }
 
 /** A "find" that removes whatever it meets is the "rm -r" of its folders, and so is one that removes anything beyond the chat's. */
-function removedBy(words: readonly string[], folders: readonly string[], directory: string): string[] {
-  if (!/(?:^|\/)find$/.test(words[0] ?? '')) return [];
-  const rest = words.slice(1);
-  const removes = rest.some(
-    (word, index) => word === '-delete' || (/^-exec(?:dir)?$/.test(word) && /(?:^|\/)(?:rm|shred|truncate|unlink)$/.test(rest[index + 1] ?? '')),
-  );
-  if (!removes) return [];
-  const named = rest.slice(rest.findIndex((word) => !/^-[HLP]$/.test(word)));
+function removedBy([program = '', ...rest]: readonly string[], folders: readonly string[], directory: string): string[] {
+  const text = ` ${rest.join(' ')} `;
+  if (!/(?:^|\/)find$/.test(program) || !/ -delete | -exec(?:dir)? (?:\S*\/)?(?:rm|shred|truncate|unlink) /.test(text)) return [];
+  const named = rest.filter((word) => !/^-[HLP]$/.test(word));
   const end = named.findIndex((word) => /^[-(!]/.test(word));
   const places = end > 0 ? named.slice(0, end) : ['.'];
   const names = soughtNames(rest);
   const isNarrow =
-    !rest.some((word) => /^(?:-o|-or|,)$/.test(word)) &&
-    (rest.includes('-empty') || /(?:-not|!) -(?:path|name) \S*\.git\b/.test(rest.join(' ')) || (names.length > 0 && !names.every(fitsOwnFile)));
+    !/ (?:-o|-or|,) /.test(text) && (/ -empty | (?:-not|!) -(?:path|name) \S*\.git\b/.test(text) || (names.length > 0 && !names.every(fitsOwnFile)));
   const isAround = (place: string) => folders.some((base) => `${base}${place}`.includes(UNKNOWN) || !isWithin(resolve(base, place), directory));
   const isInGit = (place: string) => folders.some((base) => isGitsOwn(place, base));
   return places.filter((place) => !isNarrow || isAround(place) || isInGit(place)).map((place) => `rm -r ${place}`);
@@ -89,12 +83,6 @@ function hasHiddenOptions(words: readonly string[], folders: readonly string[]):
   );
 }
 
-/** Whether the script that a step runs, and which the command has just written, does what would be asked for. */
-function runsLoss(step: Step, before: readonly Step[]): boolean {
-  const scripts = writtenFor(step, before);
-  return scripts.length > 0 && losesForGood([INTERPRETERS.test(step.words[0]!) ? step.words[0]! : 'sh', '-s'], scripts);
-}
-
 /** The person's keys, as commands get them: whoever is told one has it. */
 function withoutKeys(text: string): string {
   const keys = Object.entries(process.env).flatMap(([name, value]) => (/key|passw|secret|token/i.test(name) && value && value.length > 7 ? value : []));
@@ -110,20 +98,17 @@ function withoutManager(words: readonly string[], folders: readonly string[]): r
 
 /** Named so that the rules ask for each. */
 export function lossesIn(steps: readonly Step[], directory: string): string[] {
-  const found = steps.flatMap((step, at) => {
-    const { words: all, programs, folders, files, input, source, settings = [] } = step;
-    const named = all.slice(0, programs).flatMap((_, index) => {
+  const found = steps.flatMap(({ words: all, programs, folders, files, input, source, settings = [], isGuess }) =>
+    all.slice(0, programs).flatMap((_, index) => {
       const words = all.slice(index);
-      const isChanged = (folder: string) => changesGit(words, folder) || files.some((name) => !name.endsWith('.git') && isGitsOwn(name, folder));
       // "bash < run.sh" runs what "bash run.sh" does.
       const given = source !== undefined && INTERPRETERS.test(words[0]!) ? [source] : input;
       const loses =
-        losesForGood([...settings, ...withoutManager(words, folders)].map(withoutKeys), given, !step.isGuess) ||
-        folders.some(isChanged) ||
+        losesForGood([...settings, ...withoutManager(words, folders)].map(withoutKeys), given, !isGuess) ||
+        folders.some((folder) => changesGit(words, folder) || files.some((name) => !name.endsWith('.git') && isGitsOwn(name, folder))) ||
         hasHiddenOptions(words, folders);
       return [...(loses ? [words.join(' ')] : []), ...removedBy(words, folders, directory)];
-    });
-    return runsLoss(step, steps.slice(0, at)) ? [...named, all.join(' ')] : named;
-  });
+    }),
+  );
   return found.map((each) => FOR_GOOD + each.replace(/[\uE000-\uE002]/g, '…'));
 }
