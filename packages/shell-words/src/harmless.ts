@@ -13,14 +13,14 @@ const LOCAL = {
   'files, archives and servers of this computer': `7z 7za 7zr aapt age air apksigner ar asar brotli cabextract cal chgrp chmod chown clear col compress cp
     createdb date detox df dig dir ditto dmesg du dust emulator exa expr eza fd file find free fuser gdb getconf getent getfacl getopt godot gunicorn hd
     host http-server hypercorn id initdb innoextract install ip journalctl kill-port last ldd less live-server ln locale ls lsattr lsb_release lsblk lscpu
-    lsof lspci lsusb lz4 lzma man md mdls mkdir mkfifo mktemp mmv mongod more mount move mtr mv mysqld nginx nproc nslookup nvidia-smi lslocks lsmem lsns msgattrib msgconv msguniq nvtop par2 patch
-    pbcopy perf pg_ctl pg_dumpall pg_isready pgbench pidof pigz ping plutil pmap postgres powertop ps pstree puma pv py-spy rar readlink realpath
-    redis-server ren seq serve setfacl shred sidekiq split ss stty sw_vers sync system_profiler tasklist tee top touch tput tracepath traceroute tree
-    truncate tty unar uncompress unlink unrar unzstd uptime users uvicorn vacuumdb ver view w whatis whereis which who whoami whois xattr xcopy yes zipalign
-    zstd`,
+    lsof lspci lsusb lz4 lzma man md mdls mkdir mkfifo mktemp mmv mongod more mount move mtr mv mysqld nginx nproc nslookup nvidia-smi lslocks lsmem lsns
+    msgattrib msgconv msguniq nvtop par2 patch pbcopy perf pg_ctl pg_dumpall pg_isready pgbench pidof pigz ping plutil pmap postgres powertop ps pstree puma
+    pv py-spy rar readlink realpath redis-server ren seq serve setfacl shred sidekiq split ss stty sw_vers sync system_profiler tasklist tee top touch tput
+    tracepath traceroute tree truncate tty unar uncompress unlink unrar unzstd uptime users uvicorn vacuumdb ver view w whatis whereis which who whoami
+    whois xattr xcopy yes zipalign zstd`,
   'compilers and languages': `antlr4 as autoconf automake autoreconf bindgen bison c++ c89 c99 cc cpp crystal csc ctags cython elixir elixirc emcc erl erlc
-    escript flatc flex fpc g++ gcc gcov gfortran ghc ghci ghdl gofumpt goimports groovy guile iex irb iverilog jar jarsigner jdeps jlink jpackage jshell
-    julia kicad kotlin kotlinc ld lean lemon llc luac luajit m4 mockgen mono mpy-cross msbuild nasm ngspice nim nm nuitka objcopy pkgconf protoc pygmentize
+    escript flatc flex fpc g++ gcc gcov gfortran ghc ghci ghdl gofumpt goimports groovy guile irb iverilog jar jarsigner jdeps jlink jpackage jshell julia
+    kicad kotlin kotlinc ld lean lemon llc luac luajit m4 mockgen mono mpy-cross msbuild nasm ngspice nim nm nuitka objcopy pkgconf protoc pygmentize
     pyinstaller qemu-system-x86_64 qmake racket raku ranlib readelf runghc runhaskell rustc sbcl scala scalac size solc strip swiftc swipl tcc thrift
     ts-node tsc upx v valac verilator vvp windres wine xcodegen yacc yasm yosys`,
   'tests and formatters': `autoflake autopep8 ava bandit behave biome black brakeman c8 ccache checkstyle conventional-changelog coverage cspell cucumber
