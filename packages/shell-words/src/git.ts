@@ -11,6 +11,8 @@ const SAFE = names(
 /** Settings of a project that lead nothing elsewhere and start nothing. */
 const OWN_SETTINGS = names('advice branch color commit core diff fetch init log merge pull push rebase rerere safe user');
 const isOwnSetting = (name = '') => OWN_SETTINGS.has(name.replace(/\..*/s, '')) && !/remote|proxy/i.test(name);
+/** What may stand before a setting of the project, or of a file in it. */
+const KEPT_HERE = /^(?:--(?:add|local|replace-all|unset) |(?:-f|--file) \S+ )*/;
 /** "config --global --get user.name", "config --global user.name" */
 const TELLS_SETTING = /^ (?:--\w+ )*(?:get|list|-l|--list|--get\S*) |^ (?:--\w+ )?[a-z]\S* $/;
 
@@ -21,7 +23,7 @@ const COMMANDS = rulesFor({
   'switch worktree': / -\w*[fBC]| --(?:force|discard)/,
   // With "-n" it only tells what it would remove.
   clean: /^(?!.* (?:-[dfxX]*n[dfxX]*|--dry-run) )/,
-  config: (args) => !told(TELLS_SETTING)(args) && !isOwnSetting(args[0]),
+  config: (args) => !told(TELLS_SETTING)(args) && !isOwnSetting(args.join(' ').replace(KEPT_HERE, '')),
   'fetch pull': / -f| --force| \+/,
   'gc reset': / --(?:hard|keep|merge|prune)/,
   'lfs notes reflog stash submodule': /^ (?:clear|deinit|delete|drop|expire|migrate|prune|remove) /,

@@ -176,6 +176,7 @@ it.each([
   ['git push heroku main', 'git push origin main'],
   ['git push origin HEAD:gh-pages', 'git push origin HEAD:pages'],
   ['git config branch.main.pushRemote a', 'git config branch.main.rebase true'],
+  ['git config --local url.a.insteadOf b', 'git config --local user.email a@b'],
   ['poweroff', 'groff a'],
   ['Publish-Module a', 'Import-Module a'],
   ['Set-NetFirewallProfile -Enabled False', 'Get-NetFirewallProfile'],

@@ -36,7 +36,7 @@ it('reads, edits, runs a command, and is taken back', GIT_HEAVY, async () => {
   bench.say(
     { calls: [{ name: 'read', input: { filePath: 'notes.txt' } }] },
     hear({ calls: [{ name: 'edit', input: { filePath: 'notes.txt', oldString: 'five', newString: 'six' } }] }),
-    hear(shell('git config --file made.txt tea.time six')),
+    hear(shell('git config --file made.txt user.time six')),
     hear({ text: 'Moved to six.' }),
   );
   await bench.ask(chat, 'Move the tea to six');
