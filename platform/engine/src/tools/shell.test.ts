@@ -177,8 +177,9 @@ describe('shell', GIT_HEAVY, () => {
     }
     trial.refused.add('external_directory');
     for (const word of [...names, 'ab://x', join(trial.directory, 'file:x')]) await expect(run(`cat '${word}'`)).rejects.toThrow('refused');
-    await expect(run('git diff -Sm ../secret here/x')).rejects.toThrow('refused');
-    await run("grep -n '/etc' here/x");
+    for (const command of ['git diff -Sm ../secret here/x', 'grep -v - ../secret', 'grep -A 1 ../secret'])
+      await expect(run(command)).rejects.toThrow('refused');
+    await run("grep -n '/api/users' here/x; grep ../missing here/x");
   });
 
   describe.runIf(process.platform === 'linux')('asks where a name is no text', () => {
