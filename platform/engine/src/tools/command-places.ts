@@ -532,7 +532,8 @@ export async function outsideFolders(
       }
       const pattern = patternIn(words);
       for (const [index, text] of words.entries()) {
-        if (options.isLiteral) await judge(text, base, 'read', index < programs, true);
+        // Git finds "link/../x" where it is written, and the system where the link leads.
+        if (options.isLiteral) for (const name of [text, paths.normalize(text)]) await judge(name, base, 'read', index < programs, true);
         else if (index === pattern && !text.includes(UNKNOWN)) continue;
         else if (index && (isMere(program, words[index - 1]!, text, isAlone) || (isPlain && isForElsewhere(words, index)))) continue;
         else

@@ -6,7 +6,7 @@ import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { delimiter, join, relative, resolve } from 'node:path';
+import { delimiter, dirname, join, relative, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { isClosed } from '@agent-vantle/system/own-folder';
 import { findProgram, pathFolders, pathName, realPath } from '@agent-vantle/system/programs';
@@ -26,41 +26,41 @@ const SWITCHED_OFF = {
   'fetch.recurseSubmodules': 'nothing is fetched by a command that only looks',
 };
 
-/** What a repository's own settings may say: none of it starts a program or opens a file at a look. */
+/** What a repository's own settings may say, as "name\nvalue": none of it starts a program or opens a file at a look. */
 const HARMLESS = [
   // For what no look does, and for other programs.
-  /^(?:advice|alias|author|blame|branch|checkout|color|column|commit|committer|credential|difftool|fetch|format|gc|gitbutler|gitflow|github|grep|gui)\./,
-  /^(?:http|i18n|index|init|maintenance|merge|mergetool|pack|pager|protocol|pull|push|rebase|receive|remote|rerere|scalar|sendemail|stash|status)\./,
+  /^(?:advice|alias|am|author|blame|branch|color|column|commit|commitgraph|committer|credential|difftool|feature|fetch|format|gc|gitbutler|gitflow|github)\./,
+  /^(?:gui|http|i18n|index|maintenance|merge|mergetool|pack|pager|protocol|pull|push|rebase|receive|remote|rerere|scalar|sendemail|stash|status)\./,
   /^(?:submodule|svn|svn-remote|tag|uploadpack|url|user|worktree)\./,
-  /^core\.(?:abbrev|autocrlf|bare|bigfilethreshold|checkstat|commentchar|commitgraph|compression|editor|eol|filemode|fscache|hookspath|ignorecase)\n/,
-  /^core\.(?:logallrefupdates|longpaths|multipackindex|pager|precomposeunicode|preloadindex|protecthfs|protectntfs|quotepath|repositoryformatversion)\n/,
-  /^core\.(?:safecrlf|sparsecheckout|sparsecheckoutcone|sshcommand|symlinks|trustctime|untrackedcache|whitespace|worktree|fsmonitor\n(?:true|false)$)/,
+  /^core\.(?:abbrev|autocrlf|bare|commentchar|commitgraph|editor|eol|filemode|fscache|hookspath|ignorecase|logallrefupdates|longpaths|multipackindex)\n/,
+  /^core\.(?:pager|precomposeunicode|preloadindex|protecthfs|protectntfs|quotepath|repositoryformatversion|safecrlf|sparsecheckout|sparsecheckoutcone)\n/,
+  /^core\.(?:sshcommand|symlinks|trustctime|untrackedcache|whitespace|worktree|fsmonitor\n(?:true|false)$)/,
   // Looks are told to start none of the programs named there.
   /^diff\.(?:algorithm|colormoved|context|external|mnemonicprefix|noprefix|renamelimit|renames|submodule|tool|[^\n]+\.[^\n]+)\n/,
   /^extensions\.(?:objectformat|partialclone|preciousobjects|refstorage\n(?:files|reftable)$|relativeworktrees|worktreeconfig)/,
   /^filter\.lfs\.(?:required\ntrue|(?:clean|smudge|process)\ngit-lfs (?:clean|smudge|filter-process)(?: --skip)?(?: -- %f)?)$/,
-  /^(?:gpg\.format|lfs\.(?:locksverify|repositoryformatversion|url|https?:[^\n]*\.(?:access|locksverify))|log\.(?:date|decorate|follow))\n/,
+  /^lfs\.(?:locksverify|repositoryformatversion|url|https?:[^\n]*\.(?:access|locksverify))\n/,
+  /^(?:gpg\.format|log\.(?:date|decorate|excludedecoration|follow))\n/,
 ];
 
-/** An index that was not made by git may list any file on the disk, and a comparison shows what stands in it. */
-const LEADS_OUT = /(?:^|[/\\])(?:\.\.|[/\\]|[A-Za-z]:)/;
+type Git = (folder: string, ...args: string[]) => Promise<string>;
 
-/** Whether git shows only what is this folder's there: its files and its history. Throws where that can't be told. */
-async function isPlain(root: string, git: (folder: string, ...args: string[]) => Promise<string>): Promise<boolean> {
+/** Where a repository keeps what is its own and what it shares with others, and where its files are. */
+async function placesFrom(folder: string, git: Git): Promise<[store: string, common: string, top: string]> {
+  const found = await git(folder, 'rev-parse', '--git-dir', '--git-common-dir', '--show-toplevel');
+  const places = found.split('\n').slice(0, -1);
+  if (places.length !== 3 || !isText(found)) throw new Error('a name that may be another one');
+  return places.map((place) => realPath(resolve(folder, place))) as [string, string, string];
+}
+
+/** Whether git shows only this folder's own files and history there. Throws where that can't be told. */
+async function isPlain(root: string, git: Git): Promise<boolean> {
   const fields = (await git(root, 'config', '--list', '--show-scope', '-z')).split('\0');
   const own = fields.filter((_, index) => index % 2 && !/^(?:system|global|command)$/.test(fields[index - 1]!));
-  if (!own.every((setting) => HARMLESS.some((each) => each.test(setting)))) return false;
+  // An older git passes over what is switched off here.
+  if (!fields.includes('command') || !own.every((setting) => HARMLESS.some((each) => each.test(setting)))) return false;
 
-  const placesFrom = async (folder: string) => {
-    const found = await git(folder, 'rev-parse', '--git-dir', '--git-common-dir', '--show-toplevel');
-    const [store, common, top, ...others] = found
-      .trimEnd()
-      .split('\n')
-      .map((place) => realPath(resolve(folder, place)));
-    if (!store || !common || !top || others.length || !isText(found)) throw new Error('a name that may be another one');
-    return [store, common, top] as const;
-  };
-  const places = await placesFrom(root).catch((error) => {
+  const places = await placesFrom(root, git).catch((error) => {
     if (error.code === 128 && !error.stdout) return null; // there is none
     throw error;
   });
@@ -69,23 +69,30 @@ async function isPlain(root: string, git: (folder: string, ...args: string[]) =>
   // One for the whole home folder holds all that is the person's.
   const isAround = (folder: string) => isWithin(root, folder) && !isWithin(realPath(homedir()), folder);
   // One around this folder is found from there, too: else settings in here claim what lies around.
-  if (!isWithin(top, root) && !(isAround(top) && `${await placesFrom(top)}` === `${places}`)) return false;
+  if (!isWithin(top, root) && !(isAround(top) && `${await placesFrom(top, git)}` === `${places}`)) return false;
   const isNear = (place: string) => isWithin(place, root) || isWithin(place, top) || isAround(place.replace(/[\\/]\.git(?:[\\/].*)?$/, ''));
   // A file called ".git" may lead to any repository: its own list tells whether this folder belongs to it.
   const isListed = async () =>
     (await git(root, 'worktree', 'list', '--porcelain')).split('\n').some((line) => line.startsWith('worktree ') && realPath(line.slice(9)) === top);
   if (![store, common].every(isNear) && !(await isListed())) return false;
 
+  // A comparison shows what stands in the files of this list, by whatever links, and the state of repositories among them.
+  const list = await git(top, 'ls-files', '-z');
+  const files = list.split('\0').flatMap((file) => (file ? resolve(top, file) : []));
+  const folders = [...new Set(files.map(dirname))].map(realPath);
+  if (!isText(list) || !folders.every((folder) => isWithin(folder, top)) || [store, ...folders].some(isClosed)) return false;
+  const inner = await Promise.all(files.filter((file) => existsSync(join(file, '.git'))).map((file) => placesFrom(file, git)));
+
   if (existsSync(join(common, 'objects', 'info', 'alternates'))) return false;
-  for (const folder of new Set([store, common])) {
+  for (const folder of new Set([store, common, ...inner.flatMap((each) => each.slice(0, 2))])) {
+    if (!isWithin(folder, common) && !isNear(folder)) return false;
     for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
       // No look reads those.
       const isRead = !/^(?:hooks|modules)(?:$|[\\/])/.test(relative(folder, entry.parentPath));
       if (isRead && (entry.isSymbolicLink() || !isText(entry.name))) return false;
     }
   }
-  const files = (await git(top, 'ls-files', '-z')).split('\0');
-  return ![store, ...files.map((file) => `/${file}`)].some(isClosed) && !files.some((file) => LEADS_OUT.test(file));
+  return true;
 }
 
 /** The surroundings in which a look starts nothing of the project's; `isOpen`: git may show there what lies elsewhere. */
@@ -109,6 +116,6 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
     world[`GIT_CONFIG_VALUE_${count++}`] = value;
   }
   world.GIT_CONFIG_COUNT = String(count);
-  const git = async (cwd: string, ...args: string[]) => (await execute(program, args, { cwd, env: world, timeout: 10_000, maxBuffer: 2 ** 28 })).stdout;
+  const git: Git = async (cwd, ...args) => (await execute(program, args, { cwd, env: world, timeout: 10_000, maxBuffer: 2 ** 28 })).stdout;
   return { env: world, isOpen: !(await isPlain(root, git).catch(() => false)) };
 }

@@ -259,6 +259,19 @@ describe('shell', GIT_HEAVY, () => {
     await expect(run('git diff')).rejects.toThrow('refused');
   });
 
+  const fork = 'for i in 1 2; do git checkout -qB b$i; echo $i > d/secret; git commit -qam $i; git checkout -q -; done; git merge -q b1; ! git merge -q b2';
+  onPosix.each([
+    ['a folder that is a link now, in a merge that stopped', `${fork}; rm -r d; ln -s .. d`, 'git diff'],
+    ['where a repository stands by a link', 'rm d/secret; git init -q d/secret; ln -s ../../../../../../secret d/secret/.git/refs/heads/main', 'git diff'],
+    ['a file that git finds where it is written', 'mkdir -p a/b/c; ln -s a/b/c l', 'git diff HEAD:d/secret -- l/../../secret'],
+  ])('asks before a comparison shows %s', async (_, script, command) => {
+    const make = `git init -qb main; git config user.name a; git config user.email b; mkdir d; echo 0 > d/secret; git add .; git commit -qm x; ${script}`;
+    trial.put('../secret', `${'5ec2e7'.repeat(6)}5ec2\n`);
+    execFileSync('sh', ['-ec', make], { cwd: trial.directory, stdio: 'pipe' });
+    trial.refused.add('external_directory');
+    await expect(run(command)).rejects.toThrow('refused');
+  });
+
   onPosix("asks before it reads another folder's repository, but not in a second working tree", async () => {
     git('..', 'init', '-q', 'other');
     git('../other', 'commit', '-qm', 'x', '--allow-empty');
