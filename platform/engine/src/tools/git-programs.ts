@@ -3,10 +3,10 @@
  * hold programs called "ls": whoever only lets the agent look has allowed none of them.
  */
 import { execFile } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { delimiter, dirname, join, relative, resolve } from 'node:path';
+import { delimiter, dirname, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { isClosed } from '@agent-vantle/system/own-folder';
 import { findProgram, pathFolders, pathName, realPath } from '@agent-vantle/system/programs';
@@ -70,7 +70,8 @@ async function isPlain(root: string, git: Git): Promise<boolean> {
   const isAround = (folder: string) => isWithin(root, folder) && !isWithin(realPath(homedir()), folder);
   // One around this folder is found from there, too: else settings in here claim what lies around.
   if (!isWithin(top, root) && !(isAround(top) && `${await placesFrom(top, git)}` === `${places}`)) return false;
-  const isNear = (place: string) => isWithin(place, root) || isWithin(place, top) || isAround(place.replace(/[\\/]\.git(?:[\\/].*)?$/, ''));
+  const projectOf = (place: string) => place.replace(/[\\/]\.git(?:[\\/].*)?$/, '');
+  const isNear = (place: string) => isWithin(place, root) || isWithin(place, top) || isAround(projectOf(place));
   // A file called ".git" may lead to any repository: its own list tells whether this folder belongs to it.
   const isListed = async () =>
     (await git(root, 'worktree', 'list', '--porcelain')).split('\n').some((line) => line.startsWith('worktree ') && realPath(line.slice(9)) === top);
@@ -81,15 +82,18 @@ async function isPlain(root: string, git: Git): Promise<boolean> {
   const files = list.split('\0').flatMap((file) => (file ? resolve(top, file) : []));
   const folders = [...new Set(files.map(dirname))].map(realPath);
   if (!isText(list) || !folders.every((folder) => isWithin(folder, top)) || [store, ...folders].some(isClosed)) return false;
-  const inner = await Promise.all(files.filter((file) => existsSync(join(file, '.git'))).map((file) => placesFrom(file, git)));
+  const stores = new Set([store, common]);
+  for (const file of files) if (existsSync(join(file, '.git'))) for (const place of (await placesFrom(file, git)).slice(0, 2)) stores.add(place);
 
   if (existsSync(join(common, 'objects', 'info', 'alternates'))) return false;
-  for (const folder of new Set([store, common, ...inner.flatMap((each) => each.slice(0, 2))])) {
+  for (const folder of stores) {
     if (!isWithin(folder, common) && !isNear(folder)) return false;
     for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
-      // No look reads those.
-      const isRead = !/^(?:hooks|modules)(?:$|[\\/])/.test(relative(folder, entry.parentPath));
-      if (isRead && (entry.isSymbolicLink() || !isText(entry.name))) return false;
+      if (!isText(entry.name)) return false;
+      if (!entry.isSymbolicLink()) continue;
+      // Hooks may be the project's own scripts.
+      const place = realPath(join(entry.parentPath, entry.name));
+      if (!(isWithin(place, top) || isWithin(place, projectOf(common))) || isClosed(place) || !lstatSync(place).isFile()) return false;
     }
   }
   return true;

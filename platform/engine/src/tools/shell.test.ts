@@ -152,7 +152,7 @@ describe('shell', GIT_HEAVY, () => {
     ['a part of a larger project', 'git clone -q up around; ln -s around/sub chat'],
     ['the latest state alone', 'git clone -q --depth 1 "file://$PWD/up" chat'],
     ['a partial copy', 'git clone -q --filter=blob:none "file://$PWD/up" chat'],
-    ['a second working tree', 'git -C up worktree add -q ../chat'],
+    ['a second working tree', 'git -C up worktree add -q ../chat; ln -s ../../a.txt up/.git/hooks/pre-commit'],
     ['a project within another', 'git -C up -c protocol.file.allow=always submodule --quiet add "$PWD/lib" lib; ln -s up/lib chat'],
     ['a merge that stopped', 'git clone -q up chat; cd chat; git checkout -q HEAD~1; echo 3 > a.txt; git commit -qam x; ! git merge -q origin/main'],
     ['large files', `git clone -q up chat; cd chat; git config filter.lfs.clean 'git-lfs clean -- %f'; git config lfs.https://a.example/b.access basic`],
@@ -262,7 +262,11 @@ describe('shell', GIT_HEAVY, () => {
   const fork = 'for i in 1 2; do git checkout -qB b$i; echo $i > d/secret; git commit -qam $i; git checkout -q -; done; git merge -q b1; ! git merge -q b2';
   onPosix.each([
     ['a folder that is a link now, in a merge that stopped', `${fork}; rm -r d; ln -s .. d`, 'git diff'],
-    ['where a repository stands by a link', 'rm d/secret; git init -q d/secret; ln -s ../../../../../../secret d/secret/.git/refs/heads/main', 'git diff'],
+    [
+      'where a repository stands by a link',
+      'rm d/secret; git init -q d/secret; cd d/secret/.git; ln -s ../../../../../secret hooks/x; echo ref: hooks/x > refs/heads/main',
+      'git diff',
+    ],
     ['a file that git finds where it is written', 'mkdir -p a/b/c; ln -s a/b/c l', 'git diff HEAD:d/secret -- l/../../secret'],
   ])('asks before a comparison shows %s', async (_, script, command) => {
     const make = `git init -qb main; git config user.name a; git config user.email b; mkdir d; echo 0 > d/secret; git add .; git commit -qm x; ${script}`;
