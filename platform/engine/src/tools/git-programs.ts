@@ -77,13 +77,13 @@ async function isPlain(root: string, git: Git): Promise<boolean> {
     (await git(root, 'worktree', 'list', '--porcelain')).split('\n').some((line) => line.startsWith('worktree ') && realPath(line.slice(9)) === top);
   if (![store, common].every(isNear) && !(await isListed())) return false;
 
-  // A comparison shows what stands in the files of this list, by whatever links, and the state of repositories among them.
-  const list = await git(top, 'ls-files', '-z');
-  const files = list.split('\0').flatMap((file) => (file ? resolve(top, file) : []));
-  const folders = [...new Set(files.map(dirname))].map(realPath);
+  // A comparison shows what stands in changed files, by whatever links they are found, and the state of repositories among them.
+  const list = await git(top, 'diff-files', '--name-only', '-z', '--ignore-submodules=dirty');
+  const changed = list.split('\0').flatMap((file) => (file ? resolve(top, file) : []));
+  const folders = [...new Set(changed.map(dirname))].map(realPath);
   if (!isText(list) || !folders.every((folder) => isWithin(folder, top)) || [store, ...folders].some(isClosed)) return false;
   const stores = new Set([store, common]);
-  for (const file of files) if (existsSync(join(file, '.git'))) for (const place of (await placesFrom(file, git)).slice(0, 2)) stores.add(place);
+  for (const file of changed) if (existsSync(join(file, '.git'))) for (const place of (await placesFrom(file, git)).slice(0, 2)) stores.add(place);
 
   if (existsSync(join(common, 'objects', 'info', 'alternates'))) return false;
   for (const folder of stores) {
