@@ -29,18 +29,16 @@ const SWITCHED_OFF = {
 /** What a repository's own settings may say, as "name\nvalue": none of it starts a program or opens a file at a look. */
 const HARMLESS = [
   // For what no look does, and for other programs.
-  /^(?:advice|alias|am|author|blame|branch|color|column|commit|commitgraph|committer|credential|difftool|feature|fetch|format|gc|gitbutler|gitflow|github)\./,
-  /^(?:gui|http|i18n|index|maintenance|merge|mergetool|pack|pager|protocol|pull|push|rebase|receive|remote|rerere|scalar|sendemail|stash|status)\./,
-  /^(?:submodule|svn|svn-remote|tag|uploadpack|url|user|worktree)\./,
-  /^core\.(?:abbrev|autocrlf|bare|commentchar|commitgraph|editor|eol|filemode|fscache|hookspath|ignorecase|logallrefupdates|longpaths|multipackindex)\n/,
-  /^core\.(?:pager|precomposeunicode|preloadindex|protecthfs|protectntfs|quotepath|repositoryformatversion|safecrlf|sparsecheckout|sparsecheckoutcone)\n/,
-  /^core\.(?:sshcommand|symlinks|trustctime|untrackedcache|whitespace|worktree|fsmonitor\n(?:true|false)$)/,
+  /^(?:advice|alias|am|author|blame|branch|color|commit|commitgraph|credential|difftool|feature|fetch|format|gc|gitflow|github|gui|http|i18n|index)\./,
+  /^(?:maintenance|merge|mergetool|pack|pager|protocol|pull|push|rebase|receive|remote|rerere|status|submodule|svn|svn-remote|tag|uploadpack|url|user)\./,
+  /^core\.(?:autocrlf|bare|commitgraph|editor|eol|filemode|fscache|hookspath|ignorecase|logallrefupdates|longpaths|multipackindex|pager|precomposeunicode)\n/,
+  /^core\.(?:preloadindex|quotepath|repositoryformatversion|safecrlf|sparsecheckout|sparsecheckoutcone|sshcommand|symlinks|trustctime|untrackedcache)\n/,
+  /^core\.(?:whitespace|worktree|fsmonitor\n(?:true|false)$)/,
   // Looks are told to start none of the programs named there.
   /^diff\.(?:algorithm|colormoved|context|external|mnemonicprefix|noprefix|renamelimit|renames|submodule|tool|[^\n]+\.[^\n]+)\n/,
   /^extensions\.(?:objectformat|partialclone|preciousobjects|refstorage\n(?:files|reftable)$|relativeworktrees|worktreeconfig)/,
   /^filter\.lfs\.(?:required\ntrue|(?:clean|smudge|process)\ngit-lfs (?:clean|smudge|filter-process)(?: --skip)?(?: -- %f)?)$/,
-  /^lfs\.(?:locksverify|repositoryformatversion|url|https?:[^\n]*\.(?:access|locksverify))\n/,
-  /^(?:gpg\.format|log\.(?:date|decorate|excludedecoration|follow))\n/,
+  /^(?:gpg\.format|lfs\.(?:locksverify|repositoryformatversion|url|https?:[^\n]*\.(?:access|locksverify))|log\.(?:date|decorate|excludedecoration|follow))\n/,
 ];
 
 type Git = (folder: string, ...args: string[]) => Promise<string>;
