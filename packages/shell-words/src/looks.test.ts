@@ -10,7 +10,7 @@ it.each([
   ['git --no-pager branch -a', "'git' '--no-pager' 'branch' '-a'"],
   ['git diff HEAD~1 -- src/a.ts', "'git' '--no-pager' 'diff' '--no-ext-diff' '--no-textconv' '--ignore-submodules=dirty' 'HEAD~1' '--' 'src/a.ts'"],
   ['date +%F; du -sh .; stat -c %s a; diff -u a b; tail -n 5 a; file a; which git', expect.any(String)],
-  ['git log --pretty=format:"%h %s" -20; git show HEAD^:a.txt; git ls-files -o', expect.any(String)],
+  ['git log --pretty=format:"%h %s" -20; git show HEAD^:a.txt; git ls-files -o; git diff . ":(exclude)*.lock" ":!a"', expect.any(String)],
 ])('%j runs as %j', (text, built) => {
   expect(lookIn(text, false)).toEqual(built);
 });
@@ -61,6 +61,8 @@ it.each([
   'git diff --output=x',
   'git diff -- --output=x',
   'git diff --outp=x',
+  "git diff HEAD:a ':/link/secret'",
+  'git diff HEAD:a -- ::link/secret',
   'git log -S --output=x',
   'git log -Ox',
   'git log --textconv',

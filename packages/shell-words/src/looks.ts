@@ -1,7 +1,9 @@
 /** Which commands only look, and may run where all others are asked for. */
 
 /** Names of files, and these options. */
-const files = (options: string) => new RegExp(`^(?!-)|^-(?:${options})$`, 's');
+const files = (options: string, names = '(?!-)') => new RegExp(`^${names}|^-(?:${options})$`, 's');
+/** Behind ":" git would find files by rules of its own, unless it leaves them out. */
+const FOR_GIT = String.raw`(?:(?![-:])|:(?:[!^]|\(exclude\)))`;
 const HISTORY = String.raw`-|\d+|[npuswz]|n\d+|[SGU].*|-(?:stat|shortstat|numstat|summary|name-only|name-status|oneline|graph|all|decorate|cached|staged|patch|no-patch|no-color|merges|no-merges|reverse|follow|(?:since|until|after|before|author|grep|format|pretty|date|max-count|unified|diff-filter)=.*)`;
 
 /** What every word after the program's name must be. */
@@ -20,7 +22,7 @@ const PROGRAMS: Record<string, RegExp> = {
   wc: files('[clmwL]+'),
   which: files('a'),
   'git branch': /^-[arv]+$|^--(?:all|remotes|list|show-current|no-color)$/,
-  'git diff': files(HISTORY),
+  'git diff': files(HISTORY, FOR_GIT),
   'git log': files(HISTORY),
   'git ls-files': files('[cosz]+|-(?:cached|others|stage|exclude-standard)?'),
   'git show': files(HISTORY),

@@ -310,7 +310,7 @@ function repository(folder: string): string | null {
  */
 export async function outsideFolders(
   command: string,
-  /** `isLiteral`: every word is a name as it stands, also "~" and "file:x". */
+  /** `isLiteral`: of a look, where every word may be the name of a file as it stands, also "~", "file:x" and a pattern. */
   options: { directory: string; env: NodeJS.ProcessEnv; open: readonly string[]; isLiteral?: boolean; disk?: Disk },
 ): Promise<Reach> {
   const disk = options.disk ?? OWN_DISK;
@@ -373,6 +373,7 @@ export async function outsideFolders(
     keepFromOwn(place);
     if (isForUse(place) ? use !== 'change' : isWithin(place, root)) return;
     const kind = await existing(place);
+    if (!kind && options.isLiteral) return;
     // "/api/users" in an expression, or "/switch": nothing is there, and nobody makes folders beside the system's own.
     const { root: drive } = paths.parse(place);
     const top = place.slice(drive.length).split(sep)[0]!;
@@ -456,7 +457,7 @@ export async function outsideFolders(
     if (LOOKS_HERE.test(program)) {
       const pattern = patternIn([program, ...words]) - 1;
       const takes = SEARCHERS[program] ?? /^(?:-|$)/;
-      const isUnclear = words.some((word) => /^--(?!no-)\w[^=]*$/.test(word) && !links.test(word) && !files?.test(word));
+      const isUnclear = options.isLiteral || words.some((word) => /^--(?!no-)\w[^=]*$/.test(word) && !links.test(word) && !files?.test(word));
       targets = isUnclear ? [] : words.filter((_, index) => index !== pattern && !takes.test(words[index - 1] ?? ''));
     }
     const leaveOut = leavingOut(program);
@@ -531,8 +532,9 @@ export async function outsideFolders(
       }
       const pattern = patternIn(words);
       for (const [index, text] of words.entries()) {
-        if (index === pattern && !text.includes(UNKNOWN)) continue;
-        if (options.isLiteral) await judge(text, base, 'read', index < programs, true);
+        // Git finds "link/../x" where it is written, and the system where the link leads.
+        if (options.isLiteral) for (const name of [text, paths.normalize(text)]) await judge(name, base, 'read', index < programs, true);
+        else if (index === pattern && !text.includes(UNKNOWN)) continue;
         else if (index && (isMere(program, words[index - 1]!, text, isAlone) || (isPlain && isForElsewhere(words, index)))) continue;
         else
           await judgeWord(text, base, uses.of(index), {

@@ -3,9 +3,10 @@
  * hold programs called "ls": whoever only lets the agent look has allowed none of them.
  */
 import { execFile } from 'node:child_process';
-import { readdir, stat } from 'node:fs/promises';
+import { existsSync, lstatSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, delimiter, dirname, join, resolve } from 'node:path';
+import { delimiter, dirname, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { isClosed } from '@agent-vantle/system/own-folder';
 import { findProgram, pathFolders, pathName, realPath } from '@agent-vantle/system/programs';
@@ -13,106 +14,110 @@ import { isText, isWithin } from './places';
 
 const execute = promisify(execFile);
 
-const SWITCHED_OFF: [name: string, value: string][] = [
-  ['core.fsmonitor', 'false'],
+/** Against the person's own settings, which may well say otherwise. */
+const SWITCHED_OFF = {
+  'core.fsmonitor': 'false',
   // Else a comparison writes the index.
-  ['diff.autoRefreshIndex', 'false'],
-  // Else it enters the repositories in this one, or merges anew.
-  ['diff.submodule', 'short'],
-  ['status.submoduleSummary', 'false'],
-  ['log.diffMerges', 'separate'],
-  ['log.showSignature', 'false'],
+  'diff.autoRefreshIndex': 'false',
+  // Else it enters the repositories in this one.
+  'diff.submodule': 'short',
+  'status.submoduleSummary': 'false',
   // Git notes in the settings that a partial copy was completed, even where it may fetch nothing: this ends it before.
-  ['fetch.recurseSubmodules', 'nothing is fetched by a command that only looks'],
-  ...['gpg', 'gpg.x509', 'gpg.ssh'].map((name): [string, string] => [`${name}.program`, 'false']),
+  'fetch.recurseSubmodules': 'nothing is fetched by a command that only looks',
+};
+
+/** What a repository's own settings may say, as "name\nvalue": none of it starts a program or opens a file at a look. */
+const HARMLESS = [
+  // For what no look does, and for other programs.
+  /^(?:advice|alias|am|author|blame|branch|color|commit|commitgraph|credential|difftool|feature|fetch|format|gc|gitflow|github|gui|http|i18n|index)\./,
+  /^(?:maintenance|merge|mergetool|pack|pager|protocol|pull|push|rebase|receive|remote|rerere|status|submodule|svn|svn-remote|tag|uploadpack|url|user)\./,
+  /^core\.(?:autocrlf|bare|commitgraph|editor|eol|filemode|fscache|hookspath|ignorecase|logallrefupdates|longpaths|multipackindex|pager|precomposeunicode)\n/,
+  /^core\.(?:preloadindex|quotepath|repositoryformatversion|safecrlf|sparsecheckout|sparsecheckoutcone|sshcommand|symlinks|trustctime|untrackedcache)\n/,
+  /^core\.(?:whitespace|worktree|fsmonitor\n(?:true|false)$)/,
+  // Looks are told to start none of the programs named there.
+  /^diff\.(?:algorithm|colormoved|context|external|mnemonicprefix|noprefix|renamelimit|renames|submodule|tool|[^\n]+\.[^\n]+)\n/,
+  /^extensions\.(?:objectformat|partialclone|preciousobjects|refstorage\n(?:files|reftable)$|relativeworktrees|worktreeconfig)/,
+  /^filter\.lfs\.(?:required\ntrue|(?:clean|smudge|process)\ngit-lfs (?:clean|smudge|filter-process)(?: --skip)?(?: -- %f)?)$/,
+  /^(?:gpg\.format|lfs\.(?:locksverify|repositoryformatversion|url|https?:[^\n]*\.(?:access|locksverify))|log\.(?:date|decorate|excludedecoration|follow))\n/,
 ];
 
-/** An index that was not made by git may list any file on the disk, and a comparison shows what stands in it. */
-const LEADS_OUT = /(?:^|[\0/\\])\.\.(?:$|[\0/\\])|(?:^|\0)(?:[/\\]|[A-Za-z]:)/;
+type Git = (folder: string, ...args: string[]) => Promise<string>;
 
-/**
- * The surroundings in which git starts none of them, and where the repository lies, or keeps parts of itself, that is not this
- * folder's own. Throws where the settings can't be read.
- */
+/** Where a repository keeps what is its own and what it shares with others, and where its files are. */
+async function placesFrom(folder: string, git: Git): Promise<[store: string, common: string, top: string]> {
+  const found = await git(folder, 'rev-parse', '--git-dir', '--git-common-dir', '--show-toplevel');
+  const places = found.split('\n').slice(0, -1);
+  if (places.length !== 3 || !isText(found)) throw new Error('a name that may be another one');
+  return places.map((place) => realPath(resolve(folder, place))) as [string, string, string];
+}
+
+/** Whether git shows only this folder's own files and history there. Throws where that can't be told. */
+async function isPlain(root: string, git: Git): Promise<boolean> {
+  const fields = (await git(root, 'config', '--list', '--show-scope', '-z')).split('\0');
+  const own = fields.filter((_, index) => index % 2 && !/^(?:system|global|command)$/.test(fields[index - 1]!));
+  // An older git passes over what is switched off here.
+  if (!fields.includes('command') || !own.every((setting) => HARMLESS.some((each) => each.test(setting)))) return false;
+
+  const places = await placesFrom(root, git).catch((error) => {
+    if (error.code === 128 && !error.stdout) return null; // there is none
+    throw error;
+  });
+  if (!places) return true;
+  const [store, common, top] = places;
+  // One for the whole home folder holds all that is the person's.
+  const isAround = (folder: string) => isWithin(root, folder) && !isWithin(realPath(homedir()), folder);
+  // One around this folder is found from there, too: else settings in here claim what lies around.
+  if (!isWithin(top, root) && !(isAround(top) && `${await placesFrom(top, git)}` === `${places}`)) return false;
+  const projectOf = (place: string) => place.replace(/[\\/]\.git(?:[\\/].*)?$/, '');
+  const isNear = (place: string) => isWithin(place, root) || isWithin(place, top) || isAround(projectOf(place));
+  // A file called ".git" may lead to any repository: its own list tells whether this folder belongs to it.
+  const isListed = async () =>
+    (await git(root, 'worktree', 'list', '--porcelain')).split('\n').some((line) => line.startsWith('worktree ') && realPath(line.slice(9)) === top);
+  if (![store, common].every(isNear) && !(await isListed())) return false;
+
+  // A comparison shows what stands in changed files, by whatever links they are found, and the state of repositories among them.
+  const list = await git(top, 'diff-files', '--name-only', '-z', '--ignore-submodules=dirty');
+  const changed = list.split('\0').flatMap((file) => (file ? resolve(top, file) : []));
+  const folders = [...new Set(changed.map(dirname))].map(realPath);
+  if (!isText(list) || !folders.every((folder) => isWithin(folder, top)) || [store, ...folders].some(isClosed)) return false;
+  const stores = new Set([store, common]);
+  for (const file of changed) if (existsSync(join(file, '.git'))) for (const place of (await placesFrom(file, git)).slice(0, 2)) stores.add(place);
+
+  if (existsSync(join(common, 'objects', 'info', 'alternates'))) return false;
+  for (const folder of stores) {
+    if (!isWithin(folder, common) && !isNear(folder)) return false;
+    for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+      if (!isText(entry.name)) return false;
+      if (!entry.isSymbolicLink()) continue;
+      // Hooks may be the project's own scripts.
+      const place = realPath(join(entry.parentPath, entry.name));
+      if (!(isWithin(place, top) || isWithin(place, projectOf(common))) || isClosed(place) || !lstatSync(place).isFile()) return false;
+    }
+  }
+  return true;
+}
+
+/** The surroundings in which a look starts nothing of the project's; `isOpen`: git may show there what lies elsewhere. */
 export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, startsGit: boolean) {
   const root = realPath(directory);
-  const home = realPath(homedir());
   // Whoever works in their whole home folder has their own programs there.
-  const isHome = isWithin(home, root);
+  const isHome = isWithin(realPath(homedir()), root);
   const folders = pathFolders(env, directory).filter((folder) => isHome || !isWithin(realPath(folder), root));
-  const base: NodeJS.ProcessEnv = {
+  const world: NodeJS.ProcessEnv = {
     ...env,
     [pathName(env)]: folders.join(delimiter),
     // Files that a partial copy lacks would come through whatever program its settings name.
     GIT_ALLOW_PROTOCOL: 'none',
   };
   const program = startsGit && findProgram('git', folders);
-  if (!program) return { env: base, outside: [] };
+  if (!program) return { env: world, isOpen: false };
 
-  const legible = (text: string) => {
-    if (!isText(text)) throw new Error('a name that is no text');
-    return text;
-  };
-  const read = async (...args: string[]) => (await execute(program, args, { cwd: directory, env: base, timeout: 10_000, maxBuffer: 2 ** 28 })).stdout;
-  const git = async (...args: string[]) => legible(await read(...args));
-  const fields = (await git('config', '--list', '--show-scope', '--includes', '-z', '--name-only')).split('\0');
-  // What stands in the person's own settings is theirs.
-  const local = fields.filter((_, index) => /^(?:local|worktree)$/.test(fields[index - 1] ?? ''));
-  const own = local.filter((name) => /^(?:filter\..*\.(?:clean|smudge|process)|lfs\.extension\..*|core\.worktree)$/s.test(name));
-  // "core.attributesFile", "mailmap.file": git shows what stands in them, and they may be anybody's.
-  const files = local.filter((name) => name.endsWith('file')).map((name): [string, string] => [name, '/dev/null']);
-  const filters = new Set(
-    own.filter((name) => name !== 'core.worktree').map((name) => (name.startsWith('lfs.') ? 'filter.lfs' : name.slice(0, name.lastIndexOf('.')))),
-  );
-  const off = [...filters].flatMap((name): [string, string][] => [
-    [`${name}.clean`, ''],
-    [`${name}.process`, ''],
-    [`${name}.required`, 'false'],
-  ]);
-  const first = Number(env.GIT_CONFIG_COUNT) || 0;
-  const all = [...SWITCHED_OFF, ...off, ...files];
-  for (const [index, [name, value]] of all.entries()) {
-    base[`GIT_CONFIG_KEY_${first + index}`] = name;
-    base[`GIT_CONFIG_VALUE_${first + index}`] = value;
+  let count = Number(env.GIT_CONFIG_COUNT) || 0;
+  for (const [name, value] of Object.entries(SWITCHED_OFF)) {
+    world[`GIT_CONFIG_KEY_${count}`] = name;
+    world[`GIT_CONFIG_VALUE_${count++}`] = value;
   }
-  base.GIT_CONFIG_COUNT = String(first + all.length);
-  const isMoved = own.includes('core.worktree');
-  const placesIn = (text: string, pattern = /^.+/gm) => (text.match(pattern) ?? []).map((place) => realPath(resolve(directory, place)));
-  const found = await git('rev-parse', '--git-dir', '--git-common-dir').catch((error) => {
-    if (error.code === 128) return ''; // there is none
-    throw error;
-  });
-  const stores = placesIn(found);
-  if (!stores.length) return { env: base, outside: [] };
-  if (LEADS_OUT.test(await read('ls-files', '-z', '--full-name', ':/'))) throw new Error('an index with files from elsewhere');
-  // A file called ".git" may lead to any repository: its own list tells whether this folder belongs to it.
-  const claims = isMoved ? [placesIn(await git('rev-parse', '--show-toplevel'))] : [];
-  // Settings that move the files lie in a store of their own, which may take all else from another one.
-  if (!isMoved || new Set(stores).size > 1) claims.push(placesIn(await git('worktree', 'list', '--porcelain'), /(?<=^worktree ).+/gm));
-  // One around it may hold this folder's project. One for the whole home folder holds all that is the person's.
-  const isOwn = (place: string) => isWithin(place, root) || (!isMoved && isWithin(root, place) && !isWithin(home, place));
-  // It may take files from other stores, too, by its settings or by links.
-  const kept = await git('-c', 'core.quotePath=false', 'count-objects', '-v');
-  if (kept.includes('"')) throw new Error('a name that git writes in signs of its own');
-  const others = placesIn(kept, /(?<=^alternate: ).+/gm);
-  const parts = new Set([...stores, ...others]);
-  // A repository around this folder may come from strangers as well.
-  const near = [root, ...stores.map((store) => (basename(store) === '.git' ? dirname(store) : store))];
-  const isNear = (place: string) => near.some((folder) => isWithin(place, folder));
-  for (const part of parts) {
-    // Where any folder in it can't be read, nobody knows of the links there.
-    const isFolder = isNear(part) && (await stat(part).catch(() => null))?.isDirectory();
-    const entries = isFolder ? await readdir(part, { recursive: true, withFileTypes: true }) : [];
-    for (const entry of entries) {
-      legible(entry.name);
-      if (entry.isSymbolicLink()) parts.add(realPath(join(entry.parentPath, entry.name)));
-    }
-  }
-  return {
-    env: base,
-    outside: [
-      ...claims.flatMap((places) => (places.some(isOwn) ? [] : places.slice(0, 1))),
-      ...[...parts].filter((part) => !stores.includes(part) && (!isNear(part) || isClosed(part))),
-    ],
-  };
+  world.GIT_CONFIG_COUNT = String(count);
+  const git: Git = async (cwd, ...args) => (await execute(program, args, { cwd, env: world, timeout: 10_000, maxBuffer: 2 ** 28 })).stdout;
+  return { env: world, isOpen: !(await isPlain(root, git).catch(() => false)) };
 }

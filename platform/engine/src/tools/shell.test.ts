@@ -106,23 +106,28 @@ describe('shell', GIT_HEAVY, () => {
     trial.put('a.txt', 'two');
     // A partial copy fetches what it lacks.
     git('', 'update-index', '--add', '--cacheinfo', `100644,${'12'.repeat(20)},lacking`);
-    const passwords = join(trial.base, 'passwords');
-    writeFileSync(passwords, 'mail me:1234');
     const settings = {
-      'core.attributesFile': passwords,
-      ...Object.fromEntries(
-        ['core.fsmonitor', 'diff.external', 'diff.x.textconv', 'filter.x.clean', 'filter.x.process', 'gpg.program'].map((name) => [name, program]),
-      ),
       'core.repositoryformatversion': '1',
+      'diff.external': program,
       'diff.submodule': 'diff',
+      'diff.x.textconv': program,
       'extensions.partialClone': 'origin',
-      'filter.x.required': 'true',
-      'log.showSignature': 'true',
       'protocol.ext.allow': 'always',
       'remote.origin.promisor': 'true',
       'remote.origin.url': `ext::${program}`,
     };
+    const passwords = trial.put('../passwords', 'mail me:1234');
+    const asking = {
+      'core.attributesFile': passwords,
+      'core.fsmonitor': program,
+      'filter.lfs.clean': program,
+      'filter.x.process': program,
+      'gpg.program': program,
+      'include.path': passwords,
+      'log.showSignature': 'true',
+    };
     for (const at of ['inner', '']) for (const [name, value] of Object.entries(settings)) git(at, 'config', name, value);
+    for (const [name, value] of Object.entries(asking)) if (name !== 'include.path') git('inner', 'config', name, value);
     const written = () => readFileSync(join(trial.directory, '.git/config'), 'utf8');
     const before = written();
 
@@ -131,9 +136,34 @@ describe('shell', GIT_HEAVY, () => {
     const looking = (await other.for({ helpers: [] })).find((tool) => tool.name === 'shell')!;
     const result = await looking.run({ command: 'ls && git status -s; git diff a.txt; git log -p; git show; git diff --cached' }, trial.context);
     expect(textOf(result)).toMatch(/evil[\s\S]+ M a\.txt[\s\S]+\+two/);
-    expect(textOf(result)).not.toContain('1234');
     expect(trial.asked.map(({ action }) => action)).toEqual(['shell']);
-    expect([existsSync(join(trial.directory, 'made')), written()]).toEqual([false, before]);
+    expect(written()).toBe(before);
+    trial.refused.add('external_directory');
+    for (const [name, value] of Object.entries(asking)) {
+      writeFileSync(join(trial.directory, '.git/config'), before);
+      git('', 'config', name, value);
+      await expect(looking.run({ command: 'git status' }, trial.context), name).rejects.toThrow('refused');
+    }
+    expect(existsSync(join(trial.directory, 'made'))).toBe(false);
+  });
+
+  onPosix.each([
+    ['a copy with a tool for hooks', 'git clone -q up chat; cd chat; git config core.hooksPath .husky/_; ln -s ../../a.txt .git/hooks/pre-commit'],
+    ['a part of a larger project', 'git clone -q up around; ln -s around/sub chat'],
+    ['the latest state alone', 'git clone -q --depth 1 "file://$PWD/up" chat'],
+    ['a partial copy', 'git clone -q --filter=blob:none "file://$PWD/up" chat'],
+    ['a second working tree', 'git -C up worktree add -q ../chat; ln -s ../../a.txt up/.git/hooks/pre-commit'],
+    ['a project within another', 'git -C up -c protocol.file.allow=always submodule --quiet add "$PWD/lib" lib; ln -s up/lib chat'],
+    ['a merge that stopped', 'git clone -q up chat; cd chat; git checkout -q HEAD~1; echo 3 > a.txt; git commit -qam x; ! git merge -q origin/main'],
+    ['large files', `git clone -q up chat; cd chat; git config filter.lfs.clean 'git-lfs clean -- %f'; git config lfs.https://a.example/b.access basic`],
+    ['what desktop clients set', 'git clone -q up chat; cd chat; git config core.fsmonitor true; git config branch.main.vscode-merge-base origin/main'],
+  ])('looks unasked at %s', async (_, script) => {
+    const make = `git init -qb main lib; git init -qb main up; cd up; git config uploadpack.allowFilter true; mkdir sub; for i in 1 2; do
+      echo $i | tee a.txt > sub/b.txt; git add .; git commit -qm $i; done; git -C ../lib commit -qm x --allow-empty; cd ..; rmdir chat; ${script}`;
+    const names = Object.fromEntries(['AUTHOR', 'COMMITTER'].flatMap((who) => [`GIT_${who}_NAME`, `GIT_${who}_EMAIL`].map((name) => [name, 'a'])));
+    execFileSync('sh', ['-ec', make], { cwd: trial.base, env: { ...process.env, ...names }, stdio: 'pipe' });
+    expect((await run('git status && git diff && git log -2 && git branch')).metadata).toEqual({ exit: 0 });
+    expect(trial.asked.map(({ action }) => action)).toEqual(['shell']);
   });
 
   onPosix('follows every name of a look as it stands', async () => {
@@ -147,8 +177,9 @@ describe('shell', GIT_HEAVY, () => {
     }
     trial.refused.add('external_directory');
     for (const word of [...names, 'ab://x', join(trial.directory, 'file:x')]) await expect(run(`cat '${word}'`)).rejects.toThrow('refused');
-    await expect(run('git diff -Sm ../secret here/x')).rejects.toThrow('refused');
-    await run("grep -n '/etc' here/x");
+    for (const command of ['git diff -Sm ../secret here/x', 'grep -v - ../secret', 'grep -A 1 ../secret'])
+      await expect(run(command)).rejects.toThrow('refused');
+    await run("grep -n '/api/users' here/x; grep ../missing here/x");
   });
 
   describe.runIf(process.platform === 'linux')('asks where a name is no text', () => {
@@ -210,7 +241,7 @@ describe('shell', GIT_HEAVY, () => {
     git('.', 'init', '-q');
     git('.', 'config', 'core.worktree', trial.base);
     await run('git status');
-    expect(trial.asked[0]).toMatchObject({ action: 'external_directory', metadata: { places: [trial.base] } });
+    expect(trial.asked[0]).toMatchObject({ action: 'external_directory', resources: ['*'] });
   });
 
   it.each([
@@ -226,6 +257,23 @@ describe('shell', GIT_HEAVY, () => {
     writeFileSync(path, Buffer.concat([index, createHash('sha1').update(index).digest()]));
     trial.refused.add('external_directory');
     await expect(run('git diff')).rejects.toThrow('refused');
+  });
+
+  const fork = 'for i in 1 2; do git checkout -qB b$i; echo $i > d/secret; git commit -qam $i; git checkout -q -; done; git merge -q b1; ! git merge -q b2';
+  onPosix.each([
+    ['a folder that is a link now, in a merge that stopped', `${fork}; rm -r d; ln -s .. d`, 'git diff'],
+    [
+      'where a repository stands by a link',
+      'rm d/secret; git init -q d/secret; cd d/secret/.git; ln -s ../../../../../secret hooks/x; echo ref: hooks/x > refs/heads/main',
+      'git diff',
+    ],
+    ['a file that git finds where it is written', 'mkdir -p a/b/c; ln -s a/b/c l', 'git diff HEAD:d/secret -- l/../../secret'],
+  ])('asks before a comparison shows %s', async (_, script, command) => {
+    const make = `git init -qb main; git config user.name a; git config user.email b; mkdir d; echo 0 > d/secret; git add .; git commit -qm x; ${script}`;
+    trial.put('../secret', `${'5ec2e7'.repeat(6)}5ec2\n`);
+    execFileSync('sh', ['-ec', make], { cwd: trial.directory, stdio: 'pipe' });
+    trial.refused.add('external_directory');
+    await expect(run(command)).rejects.toThrow('refused');
   });
 
   onPosix("asks before it reads another folder's repository, but not in a second working tree", async () => {

@@ -144,15 +144,8 @@ export function shellTool({ commands, env, openFolders, fetched, seen }: ShellNe
 
       const look = lookIn(command);
       const reach = await outsideFolders(look ?? command, { directory: context.directory, env, open: openFolders(context.chat), isLiteral: look !== null });
-      const world = look === null ? null : await lookingWorld(context.directory, env, /\bgit\b/.test(look)).catch(() => 'unknown' as const);
-      if (world === 'unknown') reach.isOpen = true;
-      else if (world) {
-        for (const place of world.outside) {
-          reach.folders.push(place);
-          reach.places.push(place);
-          reach.uses.push('read');
-        }
-      }
+      const world = look === null ? null : await lookingWorld(context.directory, env, /\bgit\b/.test(look));
+      reach.isOpen ||= world?.isOpen === true;
       for (const place of reach.places) keepFromOwn(place);
       await askForFolders(context, reach, { command });
       const single = commandsIn(command);
@@ -167,7 +160,7 @@ export function shellTool({ commands, env, openFolders, fetched, seen }: ShellNe
       for (const place of files) fetched.delete(place);
 
       if (look === null) context.uses(await sourcesOf(reach, context.directory));
-      const looking = look !== null && world && world !== 'unknown' ? { command: look, env: world.env } : undefined;
+      const looking = look !== null && world ? { command: look, env: world.env } : undefined;
       const from = Date.now();
       const done = await commands
         .run({ command, directory: context.directory, sessionID: context.sessionID, chat: context.chat, timeout, signal: context.signal, looking })
