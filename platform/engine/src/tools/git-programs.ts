@@ -37,7 +37,6 @@ const HARMLESS = [
   // Looks are told to start none of the programs named there.
   /^diff\.(?:algorithm|colormoved|context|external|mnemonicprefix|noprefix|renamelimit|renames|submodule|tool|[^\n]+\.[^\n]+)\n/,
   /^extensions\.(?:objectformat|partialclone|preciousobjects|refstorage\n(?:files|reftable)$|relativeworktrees|worktreeconfig)/,
-  /^filter\.lfs\.(?:required\ntrue|(?:clean|smudge|process)\ngit-lfs (?:clean|smudge|filter-process)(?: --skip)?(?: -- %f)?)$/,
   /^(?:gpg\.format|lfs\.(?:locksverify|repositoryformatversion|url|https?:[^\n]*\.(?:access|locksverify))|log\.(?:date|decorate|excludedecoration|follow))\n/,
 ];
 
@@ -51,13 +50,17 @@ async function placesFrom(folder: string, git: Git): Promise<[store: string, com
   return places.map((place) => realPath(resolve(folder, place))) as [string, string, string];
 }
 
+/** What a repository's own settings say: all others are the person's. */
+async function settingsOf(root: string, git: Git): Promise<string[]> {
+  const text = await git(root, 'config', '--list', '--show-scope', '-z');
+  const fields = text.split('\0');
+  // An older git passes over what is switched off.
+  if (!isText(text) || !fields.includes('command')) throw new Error('settings that may not be as they look');
+  return fields.filter((_, index) => index % 2 && !/^(?:system|global|command)$/.test(fields[index - 1]!));
+}
+
 /** Whether git shows only this folder's own files and history there. Throws where that can't be told. */
 async function isPlain(root: string, git: Git): Promise<boolean> {
-  const fields = (await git(root, 'config', '--list', '--show-scope', '-z')).split('\0');
-  const own = fields.filter((_, index) => index % 2 && !/^(?:system|global|command)$/.test(fields[index - 1]!));
-  // An older git passes over what is switched off here.
-  if (!fields.includes('command') || !own.every((setting) => HARMLESS.some((each) => each.test(setting)))) return false;
-
   const places = await placesFrom(root, git).catch((error) => {
     if (error.code === 128 && !error.stdout) return null; // there is none
     throw error;
@@ -113,11 +116,24 @@ export async function lookingWorld(directory: string, env: NodeJS.ProcessEnv, st
   if (!program) return { env: world, isOpen: false };
 
   let count = Number(env.GIT_CONFIG_COUNT) || 0;
-  for (const [name, value] of Object.entries(SWITCHED_OFF)) {
+  const set = (name: string, value: string) => {
     world[`GIT_CONFIG_KEY_${count}`] = name;
     world[`GIT_CONFIG_VALUE_${count++}`] = value;
-  }
-  world.GIT_CONFIG_COUNT = String(count);
+    world.GIT_CONFIG_COUNT = String(count);
+  };
+  for (const [name, value] of Object.entries(SWITCHED_OFF)) set(name, value);
   const git: Git = async (cwd, ...args) => (await execute(program, args, { cwd, env: world, timeout: 10_000, maxBuffer: 2 ** 28 })).stdout;
-  return { env: world, isOpen: !(await isPlain(root, git).catch(() => false)) };
+  try {
+    const settings = await settingsOf(root, git);
+    // Programs that files go through on their way into the history: notebooks lose their results there.
+    const filters = new Set(settings.flatMap((setting) => /^(filter\..+)\.\w+\n/.exec(setting)?.[1] ?? []));
+    for (const filter of filters) {
+      for (const step of ['clean', 'smudge', 'process']) set(`${filter}.${step}`, '');
+      set(`${filter}.required`, 'false');
+    }
+    const isHarmless = (setting: string) => /^filter\./.test(setting) || HARMLESS.some((each) => each.test(setting));
+    return { env: world, isOpen: !(settings.every(isHarmless) && (await isPlain(root, git))) };
+  } catch {
+    return { env: world, isOpen: true };
+  }
 }

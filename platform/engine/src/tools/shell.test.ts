@@ -112,6 +112,8 @@ describe('shell', GIT_HEAVY, () => {
       'diff.submodule': 'diff',
       'diff.x.textconv': program,
       'extensions.partialClone': 'origin',
+      'filter.x.clean': program,
+      'filter.x.required': 'true',
       'protocol.ext.allow': 'always',
       'remote.origin.promisor': 'true',
       'remote.origin.url': `ext::${program}`,
@@ -120,8 +122,6 @@ describe('shell', GIT_HEAVY, () => {
     const asking = {
       'core.attributesFile': passwords,
       'core.fsmonitor': program,
-      'filter.lfs.clean': program,
-      'filter.x.process': program,
       'gpg.program': program,
       'include.path': passwords,
       'log.showSignature': 'true',
