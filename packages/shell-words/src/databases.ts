@@ -2,7 +2,7 @@
 import { type Rule, told } from './rule';
 
 const DROPS = [
-  /\bdrop\s+(?:materialized\s+)?(?:column|database|extension|function|keyspace|owned|role|schema|table|tablespace|user|view)\b|\bdrop\s[^;]{1,200}\scascade\b/i,
+  /\bdrop\s+(?:column|database|extension|function|keyspace|materialized|owned|role|schema|table|tablespace|user|view)\b|\bdrop\s[^;]{1,200}\scascade\b/i,
   /\balter\s+table\s[^;]{1,200}\bdrop\s+(?!constraint|default|index|key|primary|foreign|not\b)\w/i,
   /\btruncate\s+table\b|\bflush(?:all|db)\b|\bflyway:?clean|\bdrop_?database\(|\b(?:delete|update)_?many\(\s*(?:\{\s*\}|\))/i,
 ];
@@ -15,7 +15,7 @@ const FITS_SOME = /\bwhere\s+\(?[a-z_][\w."`()]*\s*(?!<>|>=?\s*[01]\b)(?:[<=>]|b
 export const dropsData = (text: string) =>
   DROPS.some((drop) => drop.test(text)) || (text.match(CHANGES) ?? []).some((change) => !FITS_SOME.test(change.replace(/'[^']*'/g, "''")));
 
-/** Their clients, which have shorter words for it, too. */
+/** Their clients, which have shorter words for it, too, and can send a table away. */
 export const CLIENTS = 'clickhouse-client createdb duckdb litecli mariadb mongosh mycli mysql pgcli psql redis-cli sqlcmd sqlite3 usql';
 const LOSES = /\bto\s+(?:program\b|'\w+:\/\/)|\btruncate\s+\w|\bshutdown nosave|\.(?:drop\w*|remove)\((?:\{\s*\}|\))/i;
 /** Told this, a client changes nothing there. */

@@ -11,7 +11,7 @@ const looksThere = (text: string) =>
     ({ written: [program = '', ...rest], redirects }) =>
       (READS.has(program) ||
         (/^(?:ba)?sh$/.test(program) && rest[0] === '-s') ||
-        (/^(?:crontab|docker|git|kubectl|nginx|pm2|systemctl)/.test(program) && rest[0] !== 'pull' && onlyLooks(rest))) &&
+        (/^(?:crontab|docker|git|kubectl|nginx|node|pm2|python|service|systemctl)/.test(program) && rest[0] !== 'pull' && onlyLooks(rest))) &&
       !told(/ -(?:delete|exec|-vacuum)/)(rest) &&
       !redirects.some(({ writes }) => writes),
   );

@@ -22,7 +22,7 @@ const LOCAL = {
     escript flatc flex fpc g++ gcc gcov gfortran ghc ghci ghdl gofumpt goimports groovy guile irb iverilog jar jarsigner jdeps jlink jpackage jshell
     kicad kotlin kotlinc ld lean lemon llc luac luajit m4 mockgen mono mpy-cross msbuild nasm ngspice nim nm nuitka objcopy pkgconf protoc pygmentize
     pyinstaller qemu-system-x86_64 qmake racket raku ranlib readelf runghc runhaskell rustc sbcl scala scalac size solc strip swiftc swipl tcc thrift
-    ts-node tsc upx v valac verilator vvp windres wine xcodegen yacc yasm yosys`,
+    tsc upx v valac verilator vvp windres wine xcodegen yacc yasm yosys`,
   'tests and formatters': `autoflake autopep8 ava bandit behave biome black brakeman c8 ccache checkstyle conventional-changelog coverage cspell cucumber
     cypress degit del-cli detekt dialyzer dive dlv dprint eslint_d flake8 genhtml git-cliff gitleaks graphql-codegen husky interrogate isort jasmine jest
     jscodeshift jscpd karma kernprof knip kubeconform kubeval kustomize lcov lighthouse lint-staged madge memray microbundle mocha mypy ncc ncu nose2
@@ -49,13 +49,13 @@ const LOCAL = {
 const NAMES = names(Object.values(LOCAL).join(' '));
 /** Called by the kind of file that they work with, or by the processor that they build for: "pdftotext", "avr-size". */
 const STARTS =
-  'aarch64- arm- arm-none- avif avr- clang create- csv ebook epub exif fc- gdal gif h5 html i686- java jpeg jpg json jupyter- latex llvm markdown mkv ' +
-  'mp3 mp4 msgcat msgfmt msginit msgmerge nccopy ncdump ncks ncra ncview ocaml ogr openapi pdf php png riscv sphinx- svg tex tif wav webp wkhtml x86_64- xls xml ' +
+  'aarch64- arm- avif avr- clang create- csv ebook epub exif fc- gdal gif h5 html i686- java jpeg jpg json jupyter- latex llvm markdown mkv ' +
+  'mp3 mp4 msgcat msgfmt msginit msgmerge nccopy ncks ncra ncview ocaml ogr openapi pdf php png riscv sphinx- svg tex tif wav webp wkhtml x86_64- xls xml ' +
   'xtensa- yaml';
 /** By what they do: "shellcheck", "git-diff". */
 const ENDS =
-  '-format atop btop bzcat check checker config diff doc dump dupes fixer fmt gettext grep gzip htop info iotop lint linter name office groff nroff troff spec stat sum ' +
-  'test tex unit xz xzcat xzless zcat zip zip2 zless zmore zstdcat';
+  '-format atop btop check checker config diff doc dump dupes fixer fmt gettext grep htop info iotop lint linter name office groff nroff troff spec stat sum ' +
+  'test tex unit xz zcat zip zip2 zless zmore zstdcat';
 /** "docx2txt" */
 const CONVERTS = /^[a-z]+2(?:csv|dev|dos|html|ico|json|line|man|md|pdf|png|ps|svg|te?xt|unix|woff|xml|yaml)$/;
 

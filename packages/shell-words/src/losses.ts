@@ -19,7 +19,7 @@ import { nameOf } from './windows';
 
 /** They run what they read. */
 export const INTERPRETERS =
-  /^(?:\.|source|(?:ba|c|da|fi|k|tc|z)?sh|bun|deno|java|julia|lua|node|perl|php|powershell|pwsh|py|python[\d.]*|rscript|ruby|tclsh|tsx)$/;
+  /^(?:\.|source|(?:ba|c|da|fi|k|tc|z)?sh|bun|deno|java|julia|lua|node|perl|php|powershell|pwsh|py|python[\d.]*|rscript|ruby|tclsh|ts-node|tsx)$/;
 const SHELLS = /^(?:cmd|eval|nix-shell|nodemon|powershell|pwsh|script|tmux|(?:ba|c|da|fi|k|z)?sh)$/;
 
 /** Programs from the system's own collection, by their names. */
@@ -53,13 +53,11 @@ const RULES = rulesFor({
   // It publishes into a folder.
   dotnet: (args, input) => args[0] !== 'publish' && tool(args, input),
   'cargo gem pipx': (args, input) => args[0] === 'uninstall' || manager(args, input),
-  'bun bunx conda deno npm npx pip pip3 pnpm poetry uv uvx yarn': manager,
+  'bun bunx conda corepack deno npm npx pip pip3 pnpm poetry uv uvx yarn': manager,
   go: /^ env .*-[uw] /,
   gpg: / --(?:delete|export-secret|send-k)/,
-  // To look into them is to take out the person's passwords.
-  'bw gopass keyring lpass op pass security': () => true,
-  // "-h" halts.
-  shutdown: () => true,
+  // To look into them is to take out the person's passwords, and "shutdown -h" gives no help.
+  'bw gopass keyring lpass op pass security shutdown': () => true,
 });
 
 /** Whether a text holds such a command. What can't be read may be one where a shell gets it. */
@@ -71,7 +69,7 @@ function runs(text: string, isSure: boolean): boolean {
 /** An address elsewhere that is completed by what only the running shell knows: the start of a file, a line of it. */
 const tells = (word: string) => /^https?:\/\/./i.test(word) && (isUnknown(word) || word.includes('*')) && !isHere(word);
 /** Programs that were installed; all others that are named by a path are the project's own, and "start a.pdf" opens a file. */
-const INSTALLED = /@|^[a-z][\w.+-]*$|^\/.*bin\/|(?:[\\/]\.|vendor[\\/]|env[\\/])bin[\\/]/i;
+const INSTALLED = /@|^[a-z][\w.+-]*$|^\/(?:usr|.*bin)\/|(?:[\\/]\.|vendor[\\/]|env[\\/])bin[\\/]/i;
 const FILES =
   /\.(?:csv|docx?|epub|gif|go|html?|ipynb|jpe?g|json|jsx?|md|mjs|mov|mp[34]|od[pst]|pdf|png|pptx|py|r|rb|rtf|svg|tex|tsx?|txt|webp|xlsx?|xml|ya?ml|zip)$/;
 
@@ -87,8 +85,7 @@ function interprets(name: string, args: readonly string[], input: readonly strin
   return texts.some((text) => codeLoses(name, text) || callsIn(text).some((call) => runs(call.text, call.isSure)));
 }
 /** "./deploy_shop.sh", "scripts/reset_db.py" */
-const givesAway = (script: string) =>
-  /^[\w./\\-]*[./\\][\w./\\-]*$/.test(script) && tool([nameOf(script).replace(/(?<=^(?:deploy|publish|upload))_.*|\.\w+$/, '')], []);
+const givesAway = (script: string) => /^[\w./\\-]+$/.test(script) && tool([nameOf(script).replace(/(?<=^(?:deploy|publish|upload))_.*|\.\w+$/, '')], []);
 
 /** `input` is text that the command reads; `isSure`: the words are a command also where no rule knows the program. */
 export function losesForGood(words: readonly string[], input: readonly string[] = [], isSure = true): boolean {

@@ -15,15 +15,15 @@ const ACTS = names(
 );
 const SECRETS = /secret|token|credential|passw|decrypt|raw|reveal|key=clear|(?:config|env):|config show|keys list|kv get/i;
 
-/** "pg:info", "describe-instances", but no "log-1.txt" */
-const looks = (word: string) => LOOKS.has(word.toLowerCase().replace(/^(?:\/|[\w-]+:)?([a-z]+)(?:-[\w-]+)?$/, '$1'));
+/** "describe-instances", but no "log-1.txt" */
+const looks = (word: string) => LOOKS.has(word.toLowerCase().replace(/^\/?([a-z]+)(?:-[\w-]+)?$/, '$1'));
 const acts = (word: string) => word.split(/[-:]/).some((part) => ACTS.has(part.toLowerCase()));
 
 /** Whether it takes nothing away and hands nothing out. */
 export function onlyLooks(args: readonly string[]): boolean {
   // What follows most options may be their value.
   const steps = plain(args.filter((_, index) => !/^-[^=]+$/.test(args[index - 1] ?? ''))).slice(0, 3);
-  const at = steps.findIndex(looks);
+  const at = steps.findIndex((word, index) => looks(index ? word : word.replace(/^[\w-]+:/, '')));
   // "get deploy web" names what it looks at.
   const isActing = steps.some((word, index) => acts(word) && (index < at || word !== 'deploy'));
   return (

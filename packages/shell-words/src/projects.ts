@@ -7,7 +7,7 @@ import { names, type Rule, type Test, told } from './rule';
 export const TOOLS =
   'act airflow alembic ant arduino-cli artisan astro bazel bazelisk bower buf bumpver bundle cabal cap celery changeset clj clojure cmake code colima composer ' +
   'conan configure console cpack ctest dart datasette dbt django-admin docusaurus dune electron electron-forge eleventy elm esbuild expo fastapi ' +
-  'flask flit flutter gatsby gmake goreleaser gradio gradle gradlew grunt gulp hatch hg hugo invoke ionic jekyll jj jupyter just kind knex lake lein lerna ' +
+  'flask flit flutter gatsby gmake goreleaser gradio gradle gradlew grunt gulp hatch hg hugo invoke ionic jekyll jj jupyter just kamal kind knex lake lein lerna ' +
   'luarocks make manage.py mdbook meson minikube mix mkdocs mvn mvnw nest next ng ninja nodemon nox npm-run-all nuget nuxi nuxt nx ollama opam ' +
   'parcel pdm pelican pio pipenv platformio pm2 pod poe pre-commit quarto rails rake react-native react-scripts rebar3 remix rollup run-p run-s rye sass sbt ' +
   'scons scrapy sequelize sequelize-cli setup.py sqlc sqlx stack storybook svelte-kit swift symfony tensorboard tailwindcss task tauri tox trunk tsup turbo twine typeorm ' +
@@ -15,7 +15,7 @@ export const TOOLS =
 
 /** They bring programs to this computer, and take them away. */
 export const PACKAGES =
-  'apk apt apt-cache apt-file apt-get asdf brew choco corepack cpanm dnf dpkg flatpak fnm n nix nix-build nix-shell nvm pacman pip-compile pip-sync port ' +
+  'apk apt apt-cache apt-file apt-get asdf brew choco cpanm dnf dpkg flatpak fnm n nix nix-build nix-shell nvm pacman pip-compile pip-sync port ' +
   'pyenv rbenv rpm rustup scoop virtualenv volta winget yum zypper';
 
 /** By these steps others get something, or something is gone, also as parts of a word: "uploadArchives", "//app:push", but no "UploadTest". */
@@ -29,7 +29,7 @@ const givesOrTakes = (word: string) =>
 
 /** A database goes back to an earlier form, without what was added since: "db:migrate:down", "reset-db", "migrate shop zero". */
 const DATABASES = names('database databases db ecto fixtures migrate migration migrations schema');
-const TAKES_BACK = names('--accept-data-loss 0 VERSION=0 down drop fresh load redo refresh replant reset revert rollback setup truncate undo wipe zero');
+const TAKES_BACK = names('--accept-data-loss 0 VERSION=0 clean down drop fresh load redo refresh replant reset revert rollback setup truncate undo wipe zero');
 export const takesBack: Test = (args) =>
   args.some((word, index) => {
     const parts = /[\s/]/.test(word) ? [] : word.split(/[^a-z]+/i);

@@ -13,7 +13,7 @@ const LETTERS = /^-[#fgGIijkLnNOqRsSvZ\d]*(?:[AbcCeHmoruwxXyYz].*)?$/;
 const curl: Rule = (args) => {
   // With "-G", data is a part of the address.
   const isGet = told(/ -\w*G| --get /)(args);
-  const fetches = (word: string) => !/^\w*@|^-/.test(word) || FETCHES.test(word) || LETTERS.test(word) || (isGet && /^-\w*d|^--data/.test(word));
+  const fetches = (word: string) => !/^[-@]|^\w+@[^:]*$/.test(word) || FETCHES.test(word) || LETTERS.test(word) || (isGet && /^-\w*d|^--data/.test(word));
   return !args.every(fetches) || args.some(isUnknown) || told(/ (?:-\w*X ?|--request )(?!GET|HEAD|OPTIONS)[A-Z]/)(args);
 };
 
@@ -23,7 +23,7 @@ const elsewhere =
   (args, input) =>
     sends(args, input) && (!args.some(isHere) || args.some((word) => /^\w+:\/\//.test(word) && !isHere(word)));
 /** "/items/3" is one thing, and "/items" all of them. */
-const deletesAll: Test = (args) => args.includes('DELETE') && args.some((word) => isHere(word) && !/[^:/]\/[^/]+\/[^/]/.test(word));
+const deletesAll: Test = (args) => told(/DELETE /)(args) && args.some((word) => isHere(word) && !/[^:/]\/[^/]+\/[^/]/.test(word));
 
 /** HTTPie and its kin: "POST address name=value file@path". The address alone only fetches. */
 const http: Rule = (args, input) => plain(args).filter((word) => word !== 'GET').length > 1 || input.some(isUnknown);
