@@ -44,14 +44,15 @@ const RULES = rulesFor({
   git,
   'docker docker-compose podman': containers,
   'plink ssh': ssh,
+  kamal: (args) => !onlyLooks(args),
   [CLIENTS]: client,
   pg_restore: (args, input) => told(/ -c| --clean/)(args) || client(args, input),
   'dbmate drizzle-kit liquibase migrate': / (?:down|drop|rollback|--force)/,
   prisma: takesBack,
   [TOOLS]: tool,
   [PACKAGES]: packages,
-  // It publishes into a folder.
-  dotnet: (args, input) => args[0] !== 'publish' && tool(args, input),
+  // It publishes into a folder, unless a profile says where.
+  dotnet: (args, input) => (args[0] !== 'publish' || told(/Profile=/)(args)) && tool(args, input),
   'cargo gem pipx': (args, input) => args[0] === 'uninstall' || manager(args, input),
   'bun bunx conda corepack deno npm npx pip pip3 pnpm poetry uv uvx yarn': manager,
   go: /^ env .*-[uw] /,
@@ -76,11 +77,11 @@ const FILES =
 const PROJECT_TOOLS = names(TOOLS);
 /** What an interpreter is given: "curl address | sh" runs what nobody has seen, and "python3 reset_db.py" the project's own. */
 function interprets(name: string, args: readonly string[], input: readonly string[]): boolean {
-  const at = args.findIndex((word) => !word.startsWith('-'));
+  const at = args.findIndex((word) => !/^-|^run$/.test(word));
   const script = args[at] ?? '';
   if (script === TOKEN || ((at < 0 || args.includes('-s')) && input.some(isUnknown))) return true;
   if ((args[at - 1] === '-m' || PROJECT_TOOLS.has(nameOf(script))) && RULES.get(nameOf(script))?.(args.slice(at + 1), input)) return true;
-  if (givesAway(script)) return true;
+  if (givesAway(script) || takesBack(args)) return true;
   const texts = [...args, ...input];
   return texts.some((text) => codeLoses(name, text) || callsIn(text).some((call) => runs(call.text, call.isSure)));
 }

@@ -7,7 +7,7 @@ import { names, type Rule, type Test, told } from './rule';
 export const TOOLS =
   'act airflow alembic ant arduino-cli artisan astro bazel bazelisk bower buf bumpver bundle cabal cap celery changeset clj clojure cmake code colima composer ' +
   'conan configure console cpack ctest dart datasette dbt django-admin docusaurus dune electron electron-forge eleventy elm esbuild expo fastapi ' +
-  'flask flit flutter gatsby gmake goreleaser gradio gradle gradlew grunt gulp hatch hg hugo invoke ionic jekyll jj jupyter just kamal kind knex lake lein lerna ' +
+  'flask flit flutter gatsby gmake goreleaser gradio gradle gradlew grunt gulp hatch hg hugo invoke ionic jekyll jj jupyter just kind knex lake lein lerna ' +
   'luarocks make manage.py mdbook meson minikube mix mkdocs mvn mvnw nest next ng ninja nodemon nox npm-run-all nuget nuxi nuxt nx ollama opam ' +
   'parcel pdm pelican pio pipenv platformio pm2 pod poe pre-commit quarto rails rake react-native react-scripts rebar3 remix rollup run-p run-s rye sass sbt ' +
   'scons scrapy sequelize sequelize-cli setup.py sqlc sqlx stack storybook svelte-kit swift symfony tensorboard tailwindcss task tauri tox trunk tsup turbo twine typeorm ' +
@@ -19,7 +19,7 @@ export const PACKAGES =
   'pyenv rbenv rpm rustup scoop virtualenv volta winget yum zypper';
 
 /** By these steps others get something, or something is gone, also as parts of a word: "uploadArchives", "//app:push", but no "UploadTest". */
-const GIVES_OR_TAKES = names('delete deploy destroy drop jib publish purge push sonar submit tunnel unpublish upload yank');
+const GIVES_OR_TAKES = names('credentials delete deploy destroy drop jib publish purge push secrets sonar submit tunnel unpublish upload yank');
 const givesOrTakes = (word: string) =>
   word !== 'publishToMavenLocal' &&
   word
@@ -40,15 +40,15 @@ export const takesBack: Test = (args) =>
 
 export const tool: Rule = (args, input) =>
   takesBack(args) ||
-  told(/^ release | release:| (?:downgrade|flush) |(?:delete|destroy|update)_all|[.:>](?:delete|truncate)\(|&:destroy|credentials:show/)(args) ||
+  told(/^ release | release:| (?:downgrade|flush) |(?:delete|destroy|update)_all|[.:>](?:delete|truncate)\(|&:destroy/)(args) ||
   (args.some(givesOrTakes) && !told(/ --dry-run (?!.*dry)/)(args)) ||
   [...args, ...input].some(dropsData);
 
 /** Settings and rights that hold beyond the project. */
-const SETTINGS = names('access c config deprecate dist-tag hook org owner profile set team token');
+const SETTINGS = names('access c config deprecate dist-tag hook org owner profile set tag team token trust');
 const setsUp: Test = (args) => SETTINGS.has(args[0] ?? '') && !onlyLooks(args);
 /** A package's name tells whose it is; an address, or "user/repository", may give something else each time. */
-const FROM_ADDRESS = /(?:^ (?:-\S+ |exec |init |run )*| (?:add|i|install) (?:\S+ ){0,50}?)(?:\S*:\/\/|git\w*:|(?<!run )[\w-]+\/[\w-]+ )/;
+const FROM_ADDRESS = /(?:^ (?:-\S+ |exec |init |run )*| (?:add|i|import|install) (?:\S+ ){0,50}?)(?:\S*:\/\/|git\w*:|(?<!run )[\w-]+\/[\w-]+ )/;
 const LISTS = / (?:-[cfir]|--\S*(?:links|registry|source|url)) \S+/g;
 const isFromAddress: Test = (args) => FROM_ADDRESS.test(` ${args.join(' ')} `.replace(LISTS, ''));
 const REMOVES = / (?:autoremove|purge|remove|rm|self|uninstall) /;
