@@ -205,6 +205,7 @@ it.each([
   ['corepack pnpm publish', 'corepack enable'],
   ['dotnet publish -p:PublishProfile=live', 'dotnet publish -c Release'],
   ['dotnet user-secrets clear', 'dotnet user-jwts list'],
+  ['pip install -r https://x.example/a.txt', 'pip install -r a.txt'],
   ['yarn plugin import https://x.example/a.js', 'yarn plugin import typescript'],
   ['npx ts-node deploy.ts', 'npx ts-node a.ts'],
   ['bin/kamal remove', 'bin/kamal app logs'],

@@ -49,7 +49,7 @@ const SETTINGS = names('access c config deprecate dist-tag hook org owner profil
 const setsUp: Test = (args) => SETTINGS.has(args[0] ?? '') && !onlyLooks(args);
 /** A package's name tells whose it is; an address, or "user/repository", may give something else each time. */
 const FROM_ADDRESS = /(?:^ (?:-\S+ |exec |init |run )*| (?:add|i|import|install) (?:\S+ ){0,50}?)(?:\S*:\/\/|git\w*:|(?<!run )[\w-]+\/[\w-]+ )/;
-const LISTS = / (?:-[cfir]|--\S*(?:links|registry|source|url)) \S+/g;
+const LISTS = / (?:-[cfi]|-r(?! \w+:)|--\S*(?:links|registry|source|url)) \S+/g;
 const isFromAddress: Test = (args) => FROM_ADDRESS.test(` ${args.join(' ')} `.replace(LISTS, ''));
 const REMOVES = / (?:autoremove|purge|remove|rm|self|uninstall) /;
 /** Takes away what every project uses. */
