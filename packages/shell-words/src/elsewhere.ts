@@ -9,12 +9,14 @@ const READS = names('cat cd date df du echo find free grep head id journalctl ls
 const looksThere = (text: string) =>
   readCommand(text, 'posix')?.every(
     ({ written: [program = '', ...rest], redirects }) =>
-      (READS.has(program) || (/^(?:ba)?sh$/.test(program) && rest[0] === '-s') || (rest[0] !== 'pull' && onlyLooks(rest))) &&
+      (READS.has(program) ||
+        (/^(?:ba)?sh$/.test(program) && rest[0] === '-s') ||
+        (/^(?:crontab|docker|git|kubectl|nginx|node|pm2|python|service|systemctl)/.test(program) && rest[0] !== 'pull' && onlyLooks(rest))) &&
       !told(/ -(?:delete|exec|-vacuum)/)(rest) &&
       !redirects.some(({ writes }) => writes),
   );
 export const ssh: Rule = (args, input) => {
-  const command = args.slice(afterOptions(args, 0, /^-[46AaCfGgKkMNnqsTtVvXxYy]+$/) + 1);
+  const command = args.slice(afterOptions(args, 0, /^-[46AaCfGghKkMNnqsTtVvXxYy]+$/) + 1);
   return told(/ -\w*R/)(args) || ![command.join(' '), ...input].every(looksThere);
 };
 

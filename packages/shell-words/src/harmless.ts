@@ -19,26 +19,26 @@ const LOCAL = {
     tracepath traceroute tree truncate tty unar uncompress unlink unrar unzstd uptime users uvicorn vacuumdb ver view w whatis whereis which who whoami
     whois xattr xcopy yes zipalign zstd`,
   'compilers and languages': `antlr4 as autoconf automake autoreconf bindgen bison c++ c89 c99 cc cpp crystal csc ctags cython elixir elixirc emcc erl erlc
-    escript flatc flex fpc g++ gcc gcov gfortran ghc ghci ghdl gofumpt goimports groovy guile irb iverilog jar jarsigner jdeps jlink jpackage jshell julia
+    escript flatc flex fpc g++ gcc gcov gfortran ghc ghci ghdl gofumpt goimports groovy guile irb iverilog jar jarsigner jdeps jlink jpackage jshell
     kicad kotlin kotlinc ld lean lemon llc luac luajit m4 mockgen mono mpy-cross msbuild nasm ngspice nim nm nuitka objcopy pkgconf protoc pygmentize
     pyinstaller qemu-system-x86_64 qmake racket raku ranlib readelf runghc runhaskell rustc sbcl scala scalac size solc strip swiftc swipl tcc thrift
-    ts-node tsc upx v valac verilator vvp windres wine xcodegen yacc yasm yosys`,
+    tsc upx v valac verilator vvp windres wine xcodegen yacc yasm yosys`,
   'tests and formatters': `autoflake autopep8 ava bandit behave biome black brakeman c8 ccache checkstyle conventional-changelog coverage cspell cucumber
     cypress degit del-cli detekt dialyzer dive dlv dprint eslint_d flake8 genhtml git-cliff gitleaks graphql-codegen husky interrogate isort jasmine jest
-    jscodeshift jscpd karma kernprof knip kubeconform kubeval kustomize lcov lighthouse lint-staged madge memray microbundle mocha mypy ncc ncu nose2 nox
+    jscodeshift jscpd karma kernprof knip kubeconform kubeval kustomize lcov lighthouse lint-staged madge memray microbundle mocha mypy ncc ncu nose2
     npm-check-updates nyc pa11y patch-package pest phan pint pipdeptree pipreqs playwright postcss prettier prove psalm puppeteer pydeps pydocstyle pyright
     pyupgrade radon rector remark rimraf robot rubocop ruff scc shadcn sort-package-json source-map-explorer sqlfluff standard standard-version standardrb
-    swc terser testcafe towncrier tox ts-prune tsd tsdown ty typos uglifyjs vue vue-tsc vulture wait-on xo yapf`,
+    swc terser testcafe towncrier ts-prune tsd tsdown ty typos uglifyjs vue vue-tsc vulture wait-on xo yapf`,
   'science and data': `bamtools bcftools bedtools blastn blastp bokeh bowtie2 bwa cdo cutadapt fastp fastqc featurecounts gatk gmt gmx gp gpsbabel grass
     hisat2 hmmsearch ipython iqtree jags jupytext kallisto kraken2 llama mafft makeblastdb mapshaper marimo matlab maxima minimap2 minizinc multiqc muscle
-    nbconvert nbstripout obabel octave orca osmium osmosis panel papermill picard plink pspp qalc qgis_process r raxml raxml-ng root rscript sage salmon
+    nbconvert nbstripout obabel octave orca osmium osmosis panel papermill picard pspp qalc qgis_process r raxml raxml-ng root sage salmon
     samtools scilab seqkit seqtk snakemake spades.py star stata streamlit tippecanoe trimal trimmomatic units vcftools voila z3`,
   'text and documents': `ack ag antiword asciidoctor aspell awk base32 base64 bat bc beancount biber cat clickhouse-local cloc cmp column comm cowsay csplit
     cut d2 dasel datamash dc delta difft djvutxt dot dvisvgm ed emacs envsubst expand fdp figlet fold fzf gawk ghostscript gnuplot gron gs head hexyl
-    hledger hunspell iconv jo join jq languagetool ledger litecli localc lowriter makeglossaries makeindex marked marp mawk mdb-export mermaid miller mlr
-    mmdc mutool mycli nano neato nl nvim ocrmypdf od parquet-tools paste perltidy pgcli plantuml pr prince printenv pup pwgen pybabel q qpdf qsv recode
+    hledger hunspell iconv jo join jq languagetool ledger localc lowriter makeglossaries makeindex marked marp mawk mdb-export mermaid miller mlr
+    mmdc mutool nano neato nl nvim ocrmypdf od parquet-tools paste perltidy plantuml pr prince printenv pup pwgen pybabel q qpdf qsv recode
     remind rev reveal-md rg sd sed shuf sort sqlite-utils ssconvert strings tac tail tectonic tesseract tidy tldr tlmgr tokei tr tsort typst unexpand uniq
-    unoconv unpaper unrtf usql uuidgen vale vi vim visidata wc weasyprint xan xq xsltproc xsv xxd yj yq`,
+    unoconv unpaper unrtf uuidgen vale vi vim visidata wc weasyprint xan xq xsltproc xsv xxd yj yq`,
   'pictures, models, sound and film': `admesh afconvert aplay auto-editor autotrace blender cjxl compare composite convert cwebp darktable dcraw demucs djxl
     dwebp espeak espeak-ng exiv2 eyed3 ffplay ffprobe film flac fluidsynth fontforge fonttools freecad freecadcmd gallery-dl gimp gltf-transform
     handbrakecli heif-convert iconutil id3v2 identify inkscape jhead krita lame lilypond magick manim melt meshlabserver metaflac mogrify montage mscore
@@ -49,23 +49,23 @@ const LOCAL = {
 const NAMES = names(Object.values(LOCAL).join(' '));
 /** Called by the kind of file that they work with, or by the processor that they build for: "pdftotext", "avr-size". */
 const STARTS =
-  'aarch64- arm- arm-none- avif avr- clang create- csv ebook epub exif fc- gdal gif h5 html i686- java jpeg jpg json jupyter- latex llvm markdown mkv ' +
-  'mp3 mp4 msgcat msgfmt msginit msgmerge nccopy ncdump ncks ncra ncview ocaml ogr openapi pdf php png riscv sphinx- svg tex tif wav webp wkhtml x86_64- xls xml ' +
+  'aarch64- arm- avif avr- clang create- csv ebook epub exif fc- gdal gif h5 html i686- java jpeg jpg json jupyter- latex llvm markdown mkv ' +
+  'mp3 mp4 msgcat msgfmt msginit msgmerge nccopy ncks ncra ncview ocaml ogr openapi pdf php png riscv sphinx- svg tex tif wav webp wkhtml x86_64- xls xml ' +
   'xtensa- yaml';
 /** By what they do: "shellcheck", "git-diff". */
 const ENDS =
-  '-format atop btop bzcat check checker config diff doc dump dupes fixer fmt gettext grep gzip htop info iotop lint linter name office groff nroff troff spec stat sum ' +
-  'test tex unit xz xzcat xzless zcat zip zip2 zless zmore zstdcat';
+  '-format atop btop check checker config diff doc dump dupes fixer fmt gettext grep htop info iotop lint linter name office groff nroff troff spec stat sum ' +
+  'test tex unit xz zcat zip zip2 zless zmore zstdcat';
 /** "docx2txt" */
 const CONVERTS = /^[a-z]+2(?:csv|dev|dos|html|ico|json|line|man|md|pdf|png|ps|svg|te?xt|unix|woff|xml|yaml)$/;
 
 /** Of PowerShell, whose programs are called by what they do and with what. */
 const VERBS = names(
-  'compare convert convertfrom convertto find foreach format get group join measure pop read receive resolve select show sort split tee test trace wait where write',
+  'compare convert convertfrom convertto find foreach get group join measure pop read receive resolve select show sort split tee test trace wait where',
 );
 const THINGS = names(
-  'alias archive clipboard clixml content csv date event excel expression file gridview guid host item job location member module null object process psdebug ' +
-    'sleep strictmode string timespan type variable',
+  'alias archive clipboard clixml content csv date error event excel expression file gridview guid host item job list location member module null object output ' +
+    'process progress psdebug sleep strictmode string table timespan type variable verbose warning',
 );
 const isHarmlessCmdlet = (name: string) => {
   const [verb = '', thing = '', more] = name.split('-');

@@ -18,8 +18,9 @@ import { SENDERS } from './sends';
 import { nameOf } from './windows';
 
 /** They run what they read. */
-export const INTERPRETERS = /^(?:\.|source|(?:ba|c|da|fi|k|tc|z)?sh|bun|deno|java|lua|node|perl|php|powershell|pwsh|py|python[\d.]*|ruby|tclsh|tsx)$/;
-const SHELLS = /^(?:cmd|eval|powershell|pwsh|(?:ba|c|da|fi|k|z)?sh)$/;
+export const INTERPRETERS =
+  /^(?:\.|source|(?:ba|c|da|fi|k|tc|z)?sh|bun|deno|java|julia|lua|node|perl|php|powershell|pwsh|py|python[\d.]*|rscript|ruby|tclsh|ts-node|tsx)$/;
+const SHELLS = /^(?:cmd|eval|nix-shell|nodemon|powershell|pwsh|script|tmux|(?:ba|c|da|fi|k|z)?sh)$/;
 
 /** Programs from the system's own collection, by their names. */
 const INSTALLS = /^(?:-y )?(?:apt|apt-get|dnf|yum|zypper) (?:-y )?(?:install|update)(?: [\w.+-]+)*$/;
@@ -42,21 +43,22 @@ const RULES = rulesFor({
   'set-executionpolicy': /^(?!.* process )/i,
   git,
   'docker docker-compose podman': containers,
-  ssh,
+  'plink ssh': ssh,
+  kamal: (args) => !onlyLooks(args),
   [CLIENTS]: client,
   pg_restore: (args, input) => told(/ -c| --clean/)(args) || client(args, input),
-  'dbmate migrate': / (?:down|drop|rollback) /,
-  'drizzle-kit prisma': takesBack,
+  'dbmate drizzle-kit liquibase migrate': / (?:down|drop|rollback|--force)/,
+  prisma: takesBack,
   [TOOLS]: tool,
   [PACKAGES]: packages,
-  // It publishes into a folder.
-  dotnet: (args, input) => args[0] !== 'publish' && tool(args, input),
+  // It publishes into a folder, unless a profile says where.
+  dotnet: (args, input) => (args[0] !== 'publish' || told(/Profile=/)(args)) && tool(args, input),
   'cargo gem pipx': (args, input) => args[0] === 'uninstall' || manager(args, input),
-  'bun bunx conda deno npm npx pip pip3 pnpm poetry uv uvx yarn': manager,
+  'bun bunx conda corepack deno npm npx pip pip3 pnpm poetry uv uvx yarn': manager,
   go: /^ env .*-[uw] /,
   gpg: / --(?:delete|export-secret|send-k)/,
-  // To look into them is to take out the person's passwords.
-  'bw keyring lpass op pass security': () => true,
+  // To look into them is to take out the person's passwords, and "shutdown -h" gives no help.
+  'bw gopass keyring lpass op pass security shutdown': () => true,
 });
 
 /** Whether a text holds such a command. What can't be read may be one where a shell gets it. */
@@ -68,24 +70,23 @@ function runs(text: string, isSure: boolean): boolean {
 /** An address elsewhere that is completed by what only the running shell knows: the start of a file, a line of it. */
 const tells = (word: string) => /^https?:\/\/./i.test(word) && (isUnknown(word) || word.includes('*')) && !isHere(word);
 /** Programs that were installed; all others that are named by a path are the project's own, and "start a.pdf" opens a file. */
-const INSTALLED = /@|^[a-z][\w.+-]*$|^\/.*\bbin\/|(?:[\\/]\.|vendor[\\/]|venv[\\/])bin[\\/]/i;
-const FILES = names(
-  'csv doc docx epub gif go htm html ipynb jpeg jpg js json jsx md mjs mov mp3 mp4 odp ods odt pdf png pptx py r rb rtf svg tex ts tsx txt webp xls xlsx xml yaml yml zip',
-);
+const INSTALLED = /@|^[a-z][\w.+-]*$|^\/(?:usr|.*bin)\/|(?:[\\/]\.|vendor[\\/]|env[\\/])bin[\\/]/i;
+const FILES =
+  /\.(?:csv|docx?|epub|gif|go|html?|ipynb|jpe?g|json|jsx?|md|mjs|mov|mp[34]|od[pst]|pdf|png|pptx|py|r|rb|rtf|svg|tex|tsx?|txt|webp|xlsx?|xml|ya?ml|zip)$/;
 
 const PROJECT_TOOLS = names(TOOLS);
 /** What an interpreter is given: "curl address | sh" runs what nobody has seen, and "python3 reset_db.py" the project's own. */
 function interprets(name: string, args: readonly string[], input: readonly string[]): boolean {
-  const at = args.findIndex((word) => !word.startsWith('-'));
+  const at = args.findIndex((word) => !/^-|^run$/.test(word));
   const script = args[at] ?? '';
   if (script === TOKEN || ((at < 0 || args.includes('-s')) && input.some(isUnknown))) return true;
   if ((args[at - 1] === '-m' || PROJECT_TOOLS.has(nameOf(script))) && RULES.get(nameOf(script))?.(args.slice(at + 1), input)) return true;
-  if (givesAway(script)) return true;
+  if (givesAway(script) || takesBack(args)) return true;
   const texts = [...args, ...input];
   return texts.some((text) => codeLoses(name, text) || callsIn(text).some((call) => runs(call.text, call.isSure)));
 }
-/** "./deploy.sh", "scripts/reset_db.py" */
-const givesAway = (script: string) => /^[\w./\\-]*[./\\][\w./\\-]*$/.test(script) && tool([nameOf(script).replace(/\.\w+$/, '')], []);
+/** "./deploy_shop.sh", "scripts/reset_db.py" */
+const givesAway = (script: string) => /^[\w./\\-]+$/.test(script) && tool([nameOf(script).replace(/(?<=^(?:deploy|publish|upload))_.*|\.\w+$/, '')], []);
 
 /** `input` is text that the command reads; `isSure`: the words are a command also where no rule knows the program. */
 export function losesForGood(words: readonly string[], input: readonly string[] = [], isSure = true): boolean {
@@ -101,5 +102,5 @@ export function losesForGood(words: readonly string[], input: readonly string[] 
   if (rest.some(tells) || told(/ --(?:deploy|push|record|share|upload)[ =]/)(rest) || givesAway(program)) return true;
   if (words.some(isLed) && !onlyLooks(rest) && !onlyAsks([...words.slice(at), ...input])) return true;
   if (INTERPRETERS.test(name)) return interprets(name, rest, input);
-  return isSure && INSTALLED.test(program) && !FILES.has(name.replace(/^.*\./, '')) && !RULES.has(name) && !isHarmless(name) && !onlyLooks(rest);
+  return isSure && INSTALLED.test(program) && !(at && FILES.test(name)) && !RULES.has(name) && !isHarmless(name) && !onlyLooks(rest);
 }

@@ -563,7 +563,9 @@ export async function outsideFolders(
     }
   };
 
-  const world = { directory: options.directory, env: options.env, enter, repository };
+  // What a key says is unknown, so that no address takes it along unasked.
+  const env = Object.fromEntries(Object.entries(options.env).map(([name, value]) => [name, /(?:KEY|PASSWORD|SECRET|TOKEN)$/i.test(name) ? UNKNOWN : value]));
+  const world = { directory: options.directory, env, enter, repository };
   const steps = isWindows ? followWindowsCommand(command, world) : followCommand(command, world);
   /** Variables that programs see, who may use them as they like. */
   const handsOn = steps?.some(({ words }) => /^(?:declare|export|set|typeset)$/.test(words[0] ?? '')) === true;
