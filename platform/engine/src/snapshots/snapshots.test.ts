@@ -1066,6 +1066,22 @@ it('hundreds of photos that just went can all return, and make room after days',
   expect(readdirSync(at('copies')).sort()).toEqual(['lately', 'now', 'today']);
 });
 
+it('second names that are wanted again while others are given up stay', async () => {
+  const contents = createContents(join(base, 'data'));
+  const files = Array.from({ length: 3000 }, (_, index) => {
+    put(`${index}`, 'x');
+    return [at(`${index}`), lookAt(at(`${index}`))!] as const;
+  });
+  await contents.name(files);
+  const tidying = contents.tidy(new Map(), new Set());
+  while (contents.linked.size) await new Promise((done) => setImmediate(done));
+  await contents.name(files);
+  await tidying;
+  expect(files.filter(([, look]) => contents.isHeld(look))).toHaveLength(files.length);
+  await contents.tidy(new Map(), new Set());
+  expect(readdirSync(join(base, 'data/links'))).toEqual([]);
+});
+
 onPosix.each([0, 0o444, 0o644])('what the agent did in a folder that it closed with rights %i is taken back', async (rights) => {
   for (const file of ['closed/a', 'closed/deep/b']) put(file, 'mine');
   const isRoot = process.geteuid!() === 0;
