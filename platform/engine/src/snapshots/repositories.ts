@@ -9,7 +9,7 @@ import { readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
 import { isWithin, slashes } from '../tools/places';
 import { identityOf, isFile, isFolder, type Look, statsOf, versionOf } from './look';
-import { type OwnChange, ownerOf, type Span } from './own-changes';
+import { type OwnChange, ownChanges, ownerOf, type Span, stepsSince } from './own-changes';
 import { type Batch, folded, gitOf, isInGit, type Record } from './record';
 import { NEW_FILE, objectIn, refOf, returnRefs } from './refs';
 import { type Aside, freeName } from './settle';
@@ -45,6 +45,8 @@ interface Undo {
   all: readonly OwnChange[];
   /** The folder as it will be. */
   picture: Picture;
+  /** The same and all that the chat did since, taken back or not. */
+  since(): readonly OwnChange[];
 }
 
 interface Repository {
@@ -92,7 +94,8 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
   const repositoryOf = createRepositoryOf(record.now, all);
   const repositories = repositoriesIn(record.root, all, repositoryOf);
   if (repositories.size) noteUses([...repositories.values()], repositoryOf, record.batches, chat, spans);
-  const undo = { record, all, picture };
+  const first = Math.min(...spans.map(({ from }) => from));
+  const undo = { record, all, picture, since: () => ownChanges(record, chat, stepsSince(record, chat, first)) };
   const verdicts = new Map([...repositories].map(([folder, repository]) => [folder, decide(undo, repository)]));
   // The notes on a worktree go with it: git would take its branch for one in use.
   const made = new Set(all.flatMap(({ file, before }) => (before ? [] : file)));
@@ -191,7 +194,7 @@ function hasCommitted({ record: { root, contents }, all }: Undo, changes: readon
     const last = changes.findLast((change) => change.file === file)!;
     const log = textIn(join(root, file)) || (last.before && contents.bytes(last.before)?.toString('latin1')) || '';
     if (log.length < after.size) return after.size > from;
-    const lines = log.slice(from, after.size).split('\n').filter(Boolean);
+    const lines = log.slice(from).split('\n').filter(Boolean);
     return lines.some((line) => !IS_SWITCH.test(line.slice(line.indexOf('\t') + 1 || line.length)));
   });
 }
@@ -238,7 +241,7 @@ function ofAnother(undo: Undo, repository: Repository): Verdict {
   const itself = changes.filter(({ file }) => file === folder);
   const [first, last] = [itself[0], itself.at(-1)];
   // Somebody else deleted it, or put another in its place.
-  if (!first || !last || (!is && last.after)) return { take: nothing };
+  if (!first || !last) return { take: nothing };
   const isFetched = itself.some((change) => change.isFetched);
   if (is && !first.before && isFetched) return { take: nothing, stayed: folder };
 
@@ -383,10 +386,10 @@ function stagedSince(undo: Undo, { folder, home }: Repository): { file: string; 
   const { root, now } = undo.record;
   const git = IS_TREE.test(home) ? dirname(dirname(home)) : home;
   const project = projectOf(folder);
-  const own = undo.all.filter(({ file }) => file === `${home}/index`);
+  const isIndex = ({ file }: OwnChange) => file === `${home}/index`;
   const is = now.get(`${home}/index`);
   const versionsAt = (index: Look | null | undefined) => new Set(index && stagedAt(undo, git, index)?.map(({ version }) => version));
-  const former = versionsAt(own[0]?.before);
+  const former = versionsAt(undo.all.find(isIndex)?.before);
   const changed = (is ? (stagedAt(undo, git, is) ?? []) : []).flatMap(({ file: name, version, id, mode, size, time }) => {
     const file = slashes(join(project, name));
     const present = now.get(file);
@@ -398,6 +401,7 @@ function stagedSince(undo: Undo, { folder, home }: Repository): { file: string; 
   });
   if (!changed.length) return [];
 
+  const own = undo.since().filter(isIndex);
   /** How a step found the index, but the one before it hadn't left it. */
   const others = own.flatMap(({ after }, place) => {
     const next = place + 1 < own.length ? own[place + 1]!.before : is;

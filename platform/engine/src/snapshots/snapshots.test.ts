@@ -533,6 +533,11 @@ describe('an undo', () => {
       await back([done]);
       expect([git('branch', '--format=%(refname:short)'), git('status', '--short'), text('.git/config')]).toEqual(['main\nplan\n', '', config]);
     }
+    // Another takes its place, and the person deletes that.
+    const replaced = await step(() => [drop('.git'), start()]);
+    drop('.git');
+    await back([replaced]);
+    expect(git('branch', '--format=%(refname:short)')).toBe('main\nplan\n');
     const done = await step(() => [git('branch', '-D', 'plan'), put('b.txt', 'b'), git('add', '.'), git('commit', '-qm', 'second')]);
     expect((await back([done])).history).toEqual(['.']);
     expect(git('branch', '--format=%(refname:short) %(subject)')).toBe('main second\nplan first\n');
@@ -774,6 +779,22 @@ it.each<[string, agent: string[], person: string[], before?: string[]]>([
   expect(git('rev-list --all HEAD').split('\n')).toEqual(expect.arrayContaining(commits));
   expect(refs()).toEqual(expect.arrayContaining(made));
   expect(git('fsck --no-dangling')).toBe('');
+});
+
+it.each([
+  ['reset -q --hard HEAD~1', [{ file: '.git/refs/heads/main', name: '.git/refs/heads/main-before-undo' }]],
+  ['checkout -q -b idea', []],
+])('turns that are taken back one by one leave what the later one committed: %s', async (command, asides) => {
+  const git = (line: string) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...line.split(' ')], { cwd: folder, encoding: 'utf8', stdio: 'pipe' });
+  const commit = (file: string) => [put(file, file), git('add .'), git(`commit -qm ${file}`)];
+  [git('init -q -b main'), commit('a'), commit('b')];
+  const steps = [await step(() => git(command)), await step(() => commit('c'))];
+  const commits = git('rev-list --all').split('\n');
+  await back([steps[1]!]);
+  expect(await back([steps[0]!])).toMatchObject({ history: ['.'], stayed: [], lost: [], asides });
+  expect([readdirSync(folder), git('branch --show-current').trim(), git('fsck --no-dangling')]).toEqual([['.git', 'a', 'b'], 'main', '']);
+  expect(git('rev-list --all').split('\n')).toEqual(expect.arrayContaining(commits));
 });
 
 it('an undo leaves a repository whole that lists its branches in tables', async () => {
