@@ -28,6 +28,8 @@ export interface OwnChange {
 
 /** Clocks of disks tick slower. */
 const TICK = 10;
+/** What unpacking gives to files without a date, such as those in office documents: it makes them no older. */
+const NO_DATE = new Date(1980, 0, 1).getTime();
 
 const isIn = (file: string, folder: string) => folder !== '' && (file === folder || file.startsWith(`${folder}/`));
 
@@ -125,7 +127,7 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
       }
       const since = Math.min(...own.map((step) => step.since)) - TICK;
       // Network disks often keep no time of birth.
-      const isOld = (look: Look) => (look.born > 0 && look.born < since) || (!isFolder(look) && look.time < since);
+      const isOld = (look: Look) => (look.born > 0 && look.born < since) || (!isFolder(look) && look.time < since && look.time !== NO_DATE);
       const isAllThatIsLeft = !before && after !== null && own.some(({ sources }) => areGone(sources, after));
       if (isNew && after && !isNamed && (isAllThatIsLeft || isOld(after))) older.push({ change, since, span });
     }

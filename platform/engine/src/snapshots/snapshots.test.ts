@@ -168,9 +168,12 @@ describe('an undo', () => {
       put('copied.jpg', 'copied');
       utimesSync(at('copied.jpg'), 1e9, 1e9);
       put('made', 'x');
+      // As an office document leaves it that is unpacked.
+      put('styles.xml', 'x');
+      utimesSync(at('styles.xml'), new Date(1980, 0, 1), new Date(1980, 0, 1));
     });
     expect((await back([done])).stayed.sort()).toEqual(['copied.jpg', 'letters/one', 'photo.jpg']);
-    expect([text('photo.jpg'), existsSync(at('made'))]).toEqual(['the only copy', false]);
+    expect([text('photo.jpg'), existsSync(at('made')), existsSync(at('styles.xml'))]).toEqual(['the only copy', false, false]);
   });
 
   it('knows whose a file is wherever it went in later steps', async () => {
