@@ -139,19 +139,16 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
     const after = change.after!;
     change.isFetched = !touched.get(span)!.items.has(identityOf(after)) && (after.time < since || !isTakenOver(change.file, after));
   }
-  // What an earlier one of the steps made is nobody else's, under whatever name, also when an undo and its way back made it anew.
-  const restored = new Set<string>();
-  for (const { by, changes } of batches) {
-    if (by.some(({ chat: each, files }) => each === chat && files)) for (const [, , after] of changes) if (after) restored.add(versionOf(after));
-  }
+  // What an earlier one of the steps made is nobody else's, under whatever name. Copies may have its time, and so has what an undo made anew.
   const made = new Set<string>();
   for (const change of found) {
     const { before, after, isShared } = change;
     // New rights make no file.
     if (!after || (before && contents.isSame(before, after))) continue;
-    const [version, content] = [versionOf(after), after.to ?? contents.hashOf(after)];
-    if (made.has(version) || (restored.has(version) && content && made.has(content))) change.isFetched = false;
-    else if (!change.isFetched && !isShared) made.add(version).add(content ?? version);
+    const [version, hash] = [versionOf(after), contents.hashOf(after)];
+    const content = after.to ?? (hash ? `${hash}-${Math.floor(after.time)}` : version);
+    if (made.has(version) || made.has(content)) change.isFetched = false;
+    else if (!change.isFetched && !isShared) made.add(version).add(content);
   }
   return found;
 }

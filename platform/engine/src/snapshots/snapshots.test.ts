@@ -203,6 +203,14 @@ describe('an undo', () => {
     expect(['over', 'over (before undo)', 'photo'].map(text)).toEqual(['old', 'other', 'photo']);
   });
 
+  it.runIf(isPosix)('takes back copies that have the time of what an earlier step made', async () => {
+    const steps = [await step(() => [put('report/a.md', 'agent'), put('report/b.md', 'agent too')])];
+    await age();
+    steps.push(await step(() => execFileSync('cp', ['-a', at('report'), at('backup')])));
+    expect((await back(steps)).stayed).toEqual([]);
+    expect(readdirSync(folder)).toEqual([]);
+  });
+
   it('gives back what the person wrote before a later step merged and removed it', async () => {
     const lines = (...changes: Record<number, string>[]) => Array.from({ length: 9 }, (_, line) => `${Object.assign({}, ...changes)[line] ?? line}\n`).join('');
     put('report.md', lines());
