@@ -120,7 +120,7 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
       const change: OwnChange = { file, before, after, step: span, time: id, isNamed, isSure, isShared, isFetched: false };
       found.push(change);
       const isNew = !(before && after && identityOf(before) === identityOf(after));
-      if (!(before && after && contents.isSame(before, after))) {
+      if (isNew || !contents.isSame(before!, after!)) {
         // Later in the step it may hold what came from elsewhere.
         if (before && !inside.places.has(file)) inside.items.add(identityOf(before));
         inside.places.add(file);

@@ -203,6 +203,14 @@ describe('an undo', () => {
     expect(['over', 'over (before undo)', 'photo'].map(text)).toEqual(['old', 'other', 'photo']);
   });
 
+  it('takes back what became of a file that a copy took the place of', async () => {
+    put('a.docx', 'person');
+    await age();
+    const done = await step(() => [move('a.docx', 'a.bak'), put('a.docx', 'person'), appendFileSync(at('a.bak'), 'agent')]);
+    expect((await back([done])).stayed).toEqual([]);
+    expect([readdirSync(folder), text('a.docx')]).toEqual([['a.docx'], 'person']);
+  });
+
   it.runIf(isPosix)('takes back copies that have the time of what an earlier step made', async () => {
     const steps = [await step(() => [put('report/a.md', 'agent'), put('report/b.md', 'agent too')])];
     await age();
