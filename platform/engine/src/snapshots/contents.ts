@@ -4,7 +4,20 @@
  * second name counts only while the file looks as it did.
  */
 import { createHash } from 'node:crypto';
-import { closeSync, constants, fstatSync, linkSync, mkdirSync, openSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  linkSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  unlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { copyFile, link, rename, rm, statfs, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createJournal } from '../store/journal';
@@ -267,11 +280,23 @@ export function createContents(place: string) {
       // Copies are made meanwhile: nothing may come between looking and removing.
       for (const name of namesOf(copies)) if (!sizes.has(name)) rmSync(join(copies, name), { force: true });
 
-      const names = namesOf(links).map((name) => ({ name, look: lookAt(join(links, name)) }));
-      for (const { name, look } of names.sort((a, b) => (a.look?.size ?? 0) - (b.look?.size ?? 0))) {
-        if (look && needed.has(name) && !present.has(name) && !hashes.has(name) && hasRoom(look.size, look.changed)) continue;
-        linked.delete(name);
-        rmSync(join(links, name), { force: true });
+      const names = namesOf(links);
+      const gone = names.filter((name) => needed.has(name) && !present.has(name) && !hashes.has(name));
+      const looks = gone.map((name) => ({ name, size: 0, changed: 0, ...lookAt(join(links, name)) })).sort((a, b) => a.size - b.size);
+      const left = new Set(looks.flatMap(({ name, size, changed }) => (hasRoom(size, changed) ? name : [])));
+      const unneeded = names.filter((name) => !left.has(name));
+      for (const name of unneeded) linked.delete(name);
+      let from = performance.now();
+      for (const name of unneeded) {
+        try {
+          // Somebody may have wanted it again meanwhile.
+          if (!linked.has(name)) unlinkSync(join(links, name));
+        } catch {
+          // gone already, or in use: then it goes the next time
+        }
+        if (performance.now() - from < SLICE) continue;
+        await pause();
+        from = performance.now();
       }
     },
   };

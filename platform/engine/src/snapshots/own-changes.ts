@@ -28,6 +28,8 @@ export interface OwnChange {
 
 /** Clocks of disks tick slower. */
 const TICK = 10;
+/** What unpacking gives to files without a date, such as those in office documents: it makes them no older. */
+const NO_DATE = new Date(1980, 0, 1).getTime();
 
 const isIn = (file: string, folder: string) => folder !== '' && (file === folder || file.startsWith(`${folder}/`));
 
@@ -118,14 +120,14 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
       const change: OwnChange = { file, before, after, step: span, time: id, isNamed, isSure, isShared, isFetched: false };
       found.push(change);
       const isNew = !(before && after && identityOf(before) === identityOf(after));
-      if (!(before && after && contents.isSame(before, after))) {
+      if (isNew || !contents.isSame(before!, after!)) {
         // Later in the step it may hold what came from elsewhere.
         if (before && !inside.places.has(file)) inside.items.add(identityOf(before));
         inside.places.add(file);
       }
       const since = Math.min(...own.map((step) => step.since)) - TICK;
       // Network disks often keep no time of birth.
-      const isOld = (look: Look) => (look.born > 0 && look.born < since) || (!isFolder(look) && look.time < since);
+      const isOld = (look: Look) => (look.born > 0 && look.born < since) || (!isFolder(look) && look.time < since && look.time !== NO_DATE);
       const isAllThatIsLeft = !before && after !== null && own.some(({ sources }) => areGone(sources, after));
       if (isNew && after && !isNamed && (isAllThatIsLeft || isOld(after))) older.push({ change, since, span });
     }
@@ -137,19 +139,16 @@ export function ownChanges({ batches, contents }: Pick<Record, 'batches' | 'cont
     const after = change.after!;
     change.isFetched = !touched.get(span)!.items.has(identityOf(after)) && (after.time < since || !isTakenOver(change.file, after));
   }
-  // What an earlier one of the steps made is nobody else's, under whatever name, also when an undo and its way back made it anew.
-  const restored = new Set<string>();
-  for (const { by, changes } of batches) {
-    if (by.some(({ chat: each, files }) => each === chat && files)) for (const [, , after] of changes) if (after) restored.add(versionOf(after));
-  }
+  // What an earlier one of the steps made is nobody else's, under whatever name. Copies may have its time, and so has what an undo made anew.
   const made = new Set<string>();
   for (const change of found) {
     const { before, after, isShared } = change;
     // New rights make no file.
     if (!after || (before && contents.isSame(before, after))) continue;
-    const [version, content] = [versionOf(after), after.to ?? contents.hashOf(after)];
-    if (made.has(version) || (restored.has(version) && content && made.has(content))) change.isFetched = false;
-    else if (!change.isFetched && !isShared) made.add(version).add(content ?? version);
+    const [version, hash] = [versionOf(after), contents.hashOf(after)];
+    const content = after.to ?? (hash ? `${hash}-${Math.floor(after.time)}` : version);
+    if (made.has(version) || made.has(content)) change.isFetched = false;
+    else if (!change.isFetched && !isShared) made.add(version).add(content);
   }
   return found;
 }

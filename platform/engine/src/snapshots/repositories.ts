@@ -9,7 +9,7 @@ import { readFileSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
 import { isWithin, slashes } from '../tools/places';
 import { identityOf, isFile, isFolder, type Look, statsOf, versionOf } from './look';
-import { type OwnChange, ownerOf, type Span } from './own-changes';
+import { type OwnChange, ownChanges, ownerOf, type Span, stepsSince } from './own-changes';
 import { type Batch, folded, gitOf, isInGit, type Record } from './record';
 import { NEW_FILE, objectIn, refOf, returnRefs } from './refs';
 import { type Aside, freeName } from './settle';
@@ -45,6 +45,8 @@ interface Undo {
   all: readonly OwnChange[];
   /** The folder as it will be. */
   picture: Picture;
+  /** The same and all that the chat did since, taken back or not. */
+  since(): readonly OwnChange[];
 }
 
 interface Repository {
@@ -92,7 +94,8 @@ export function keepHistory(record: Record, chat: string, spans: readonly Span[]
   const repositoryOf = createRepositoryOf(record.now, all);
   const repositories = repositoriesIn(record.root, all, repositoryOf);
   if (repositories.size) noteUses([...repositories.values()], repositoryOf, record.batches, chat, spans);
-  const undo = { record, all, picture };
+  const first = Math.min(...spans.map(({ from }) => from));
+  const undo = { record, all, picture, since: () => ownChanges(record, chat, stepsSince(record, chat, first)) };
   const verdicts = new Map([...repositories].map(([folder, repository]) => [folder, decide(undo, repository)]));
   // The notes on a worktree go with it: git would take its branch for one in use.
   const made = new Set(all.flatMap(({ file, before }) => (before ? [] : file)));
@@ -191,7 +194,7 @@ function hasCommitted({ record: { root, contents }, all }: Undo, changes: readon
     const last = changes.findLast((change) => change.file === file)!;
     const log = textIn(join(root, file)) || (last.before && contents.bytes(last.before)?.toString('latin1')) || '';
     if (log.length < after.size) return after.size > from;
-    const lines = log.slice(from, after.size).split('\n').filter(Boolean);
+    const lines = log.slice(from).split('\n').filter(Boolean);
     return lines.some((line) => !IS_SWITCH.test(line.slice(line.indexOf('\t') + 1 || line.length)));
   });
 }
@@ -233,59 +236,77 @@ function removalsOf({ folder, changes }: Repository): OwnChange[] {
 
 /** For one that the steps made, moved, deleted or put in the place of another. */
 function ofAnother(undo: Undo, repository: Repository): Verdict {
-  const { record, picture } = undo;
-  const { now } = record;
-  const { folder, changes, uses, commits } = repository;
+  const { folder, changes, commits } = repository;
+  const is = undo.record.now.get(folder);
   const itself = changes.filter(({ file }) => file === folder);
   const [first, last] = [itself[0], itself.at(-1)];
-  const is = now.get(folder);
   // Somebody else deleted it, or put another in its place.
-  if (!first || !last || (!is && last.after)) return { take: nothing };
+  if (!first || !last) return { take: nothing };
   const isFetched = itself.some((change) => change.isFetched);
   if (is && !first.before && isFetched) return { take: nothing, stayed: folder };
 
-  const isPresent = (look: Look | null) => Boolean(look && is && identityOf(look) === identityOf(is));
-  const removals = removalsOf(repository).filter(({ before }) => !isPresent(before));
-  const lastRemoval = removals.at(-1)?.step.to ?? 0;
-  const stays = is !== undefined && mustStay();
-  if (!stays) for (const file of now.keys()) if (file === folder || file.startsWith(`${folder}/`)) picture.delete(file);
+  const removals = removalsOf(repository).filter(({ before }) => !is || identityOf(before!) !== identityOf(is));
+  const stays = is !== undefined && holdsMore(undo, repository, is, last, removals.at(-1));
+  if (!stays) for (const file of undo.record.now.keys()) if (`${file}/`.startsWith(`${folder}/`)) undo.picture.delete(file);
 
-  const returns = removals.flatMap(({ step }, place) => {
+  const formers = formersOf(undo, repository, removals, first.before !== null, isFetched);
+  const latest = formers.at(-1);
+  const isProjectMade = !first.before && commits.length > 0 && undo.all.some(({ file, before }) => !before && file !== folder && file === projectOf(folder));
+  if (stays && !latest) return { take: nothing, history: projectOf(folder), ...(isProjectMade && { files: nothing }) };
+  if (!latest) return { take: nothing };
+
+  const returned = returnFormers(undo, folder, formers, !stays, first.time);
+  if (stays) return returned;
+  const files: Choice = (change) => (change.step === latest.step ? change : null);
+  return { ...returned, ...(isFetched && { stayed: folder }), ...(isProjectMade && latest.wasUsed && { files }) };
+}
+
+/** Whether the one that is there now holds more than the steps' own work. */
+function holdsMore(undo: Undo, { folder, changes, uses }: Repository, is: Look, last: OwnChange, removal?: OwnChange): boolean {
+  if (uses.some((id) => id > (removal?.step.to ?? 0))) return true;
+  const isMoved = undo.all.some(({ file, before }) => file !== folder && before && identityOf(before) === identityOf(is));
+  if (isMoved) return hasCommitted(undo, changes);
+  // Worktrees would be left without their history.
+  return !last.isNamed && [...undo.record.now.keys()].some((file) => file.startsWith(`${folder}/worktrees/`));
+}
+
+/** One that the steps removed, and that has to return. */
+interface Former {
+  /** That removed it. */
+  step: Span;
+  /** Others worked with it. */
+  wasUsed: boolean;
+  /** To be taken back. */
+  changes: OwnChange[];
+}
+
+/** The earliest first. What the steps made themselves and nobody else worked with needn't return. */
+function formersOf(undo: Undo, { changes, uses }: Repository, removals: readonly OwnChange[], wasThere: boolean, isFetched: boolean): Former[] {
+  return removals.flatMap(({ step }, place) => {
     const since = removals[place - 1]?.step.to ?? 0;
     const wasUsed = isFetched || uses.some((id) => id > since && id <= step.to);
-    // What the steps made themselves and nobody else worked with needn't return.
-    if (!wasUsed && (place > 0 || !first.before)) return [];
-    const former = changes.filter(({ step: { to } }) => to > since && to <= step.to);
+    if (!wasUsed && !(wasThere && place === 0)) return [];
+    const all = changes.filter(({ step: { to } }) => to > since && to <= step.to);
     // What was committed before it was deleted returns, too.
-    return { step, wasUsed, wanted: wasUsed || hasCommitted(undo, former) ? former.filter((change) => change.step === step) : former };
+    const isWhole = wasUsed || hasCommitted(undo, all);
+    return { step, wasUsed, changes: isWhole ? all.filter((change) => change.step === step) : all };
   });
-  const isProjectMade = !first.before && commits.length > 0 && undo.all.some(({ file, before }) => !before && file !== folder && file === projectOf(folder));
-  const latest = returns.at(-1);
-  if (!latest) return { take: nothing, ...(stays && { history: projectOf(folder), ...(isProjectMade && { files: nothing }) }) };
+}
 
-  // The latest takes its place, unless another stays there; those before it come beside it.
+/** The latest takes its place where that is free; the others come beside it. `since`: when the steps first changed one, in the record's time. */
+function returnFormers(undo: Undo, folder: string, formers: readonly Former[], isFree: boolean, since: number): Verdict {
+  const { now, batches } = undo.record;
+  const touched = new Set(batches.flatMap(({ id, changes }) => (id < since ? [] : changes.map(([file]) => file))));
   const asides: Aside[] = [];
-  const touched = new Set(record.batches.flatMap(({ id, changes }) => (id < first.time ? [] : changes.map(([file]) => file))));
-  const choices = returns.toReversed().map(({ wanted }) => {
-    if (!stays && wanted === latest.wanted) return returning(undo, folder, wanted);
+  const choices = formers.toReversed().map(({ changes }, place) => {
+    if (isFree && place === 0) return returning(undo, folder, changes);
     const name = freeName(folder, (file) => now.has(file) || asides.some((aside) => aside.name === file));
     asides.push({ file: folder, name });
     // Both have what nobody touched: a clone shares its objects with the one that it was made of.
-    for (const [file, look] of now) if (file.startsWith(`${folder}/`) && !touched.has(file)) picture.set(name + file.slice(folder.length), look);
-    return returning(undo, folder, wanted, name);
+    for (const [file, look] of now) if (file.startsWith(`${folder}/`) && !touched.has(file)) undo.picture.set(name + file.slice(folder.length), look);
+    return returning(undo, folder, changes, name);
   });
-  const take: Choice = (change) => choices.reduce<OwnChange | null>((found, choice) => found ?? choice(change), null);
-  const files: Choice = (change) => (change.step === latest.step ? change : null);
-  return { take, asides, ...(!stays && isFetched && { stayed: folder }), ...(!stays && isProjectMade && latest.wasUsed && { files }) };
-
-  /** Whether the one that is there now holds more than the steps' own work. */
-  function mustStay(): boolean {
-    if (uses.some((id) => id > lastRemoval)) return true;
-    const isMoved = undo.all.some(({ file, before }) => file !== folder && isPresent(before));
-    if (isMoved) return hasCommitted(undo, changes);
-    // Worktrees would be left without their history.
-    return !last!.isNamed && [...now.keys()].some((file) => file.startsWith(`${folder}/worktrees/`));
-  }
+  return { take: (change) => choices.reduce<OwnChange | null>((found, choice) => found ?? choice(change), null), asides };
 }
 
 /** For one that was there before and still is. */
@@ -365,10 +386,10 @@ function stagedSince(undo: Undo, { folder, home }: Repository): { file: string; 
   const { root, now } = undo.record;
   const git = IS_TREE.test(home) ? dirname(dirname(home)) : home;
   const project = projectOf(folder);
-  const own = undo.all.filter(({ file }) => file === `${home}/index`);
+  const isIndex = ({ file }: OwnChange) => file === `${home}/index`;
   const is = now.get(`${home}/index`);
   const versionsAt = (index: Look | null | undefined) => new Set(index && stagedAt(undo, git, index)?.map(({ version }) => version));
-  const former = versionsAt(own[0]?.before);
+  const former = versionsAt(undo.all.find(isIndex)?.before);
   const changed = (is ? (stagedAt(undo, git, is) ?? []) : []).flatMap(({ file: name, version, id, mode, size, time }) => {
     const file = slashes(join(project, name));
     const present = now.get(file);
@@ -380,6 +401,7 @@ function stagedSince(undo: Undo, { folder, home }: Repository): { file: string; 
   });
   if (!changed.length) return [];
 
+  const own = undo.since().filter(isIndex);
   /** How a step found the index, but the one before it hadn't left it. */
   const others = own.flatMap(({ after }, place) => {
     const next = place + 1 < own.length ? own[place + 1]!.before : is;

@@ -168,9 +168,12 @@ describe('an undo', () => {
       put('copied.jpg', 'copied');
       utimesSync(at('copied.jpg'), 1e9, 1e9);
       put('made', 'x');
+      // As an office document leaves it that is unpacked.
+      put('styles.xml', 'x');
+      utimesSync(at('styles.xml'), new Date(1980, 0, 1), new Date(1980, 0, 1));
     });
     expect((await back([done])).stayed.sort()).toEqual(['copied.jpg', 'letters/one', 'photo.jpg']);
-    expect([text('photo.jpg'), existsSync(at('made'))]).toEqual(['the only copy', false]);
+    expect([text('photo.jpg'), existsSync(at('made')), existsSync(at('styles.xml'))]).toEqual(['the only copy', false, false]);
   });
 
   it('knows whose a file is wherever it went in later steps', async () => {
@@ -198,6 +201,22 @@ describe('an undo', () => {
     expect([stayed.sort(), asides]).toEqual([['photo', 'removed', 'report'], [{ file: 'over', name: 'over (before undo)' }]]);
     expect(readdirSync(folder).sort()).toEqual(['over', 'over (before undo)', 'photo', 'removed', 'report']);
     expect(['over', 'over (before undo)', 'photo'].map(text)).toEqual(['old', 'other', 'photo']);
+  });
+
+  it('takes back what became of a file that a copy took the place of', async () => {
+    put('a.docx', 'person');
+    await age();
+    const done = await step(() => [move('a.docx', 'a.bak'), put('a.docx', 'person'), appendFileSync(at('a.bak'), 'agent')]);
+    expect((await back([done])).stayed).toEqual([]);
+    expect([readdirSync(folder), text('a.docx')]).toEqual([['a.docx'], 'person']);
+  });
+
+  it.runIf(isPosix)('takes back copies that have the time of what an earlier step made', async () => {
+    const steps = [await step(() => [put('report/a.md', 'agent'), put('report/b.md', 'agent too')])];
+    await age();
+    steps.push(await step(() => execFileSync('cp', ['-a', at('report'), at('backup')])));
+    expect((await back(steps)).stayed).toEqual([]);
+    expect(readdirSync(folder)).toEqual([]);
   });
 
   it('gives back what the person wrote before a later step merged and removed it', async () => {
@@ -533,6 +552,11 @@ describe('an undo', () => {
       await back([done]);
       expect([git('branch', '--format=%(refname:short)'), git('status', '--short'), text('.git/config')]).toEqual(['main\nplan\n', '', config]);
     }
+    // Another takes its place, and the person deletes that.
+    const replaced = await step(() => [drop('.git'), start()]);
+    drop('.git');
+    await back([replaced]);
+    expect(git('branch', '--format=%(refname:short)')).toBe('main\nplan\n');
     const done = await step(() => [git('branch', '-D', 'plan'), put('b.txt', 'b'), git('add', '.'), git('commit', '-qm', 'second')]);
     expect((await back([done])).history).toEqual(['.']);
     expect(git('branch', '--format=%(refname:short) %(subject)')).toBe('main second\nplan first\n');
@@ -774,6 +798,22 @@ it.each<[string, agent: string[], person: string[], before?: string[]]>([
   expect(git('rev-list --all HEAD').split('\n')).toEqual(expect.arrayContaining(commits));
   expect(refs()).toEqual(expect.arrayContaining(made));
   expect(git('fsck --no-dangling')).toBe('');
+});
+
+it.each([
+  ['reset -q --hard HEAD~1', [{ file: '.git/refs/heads/main', name: '.git/refs/heads/main-before-undo' }]],
+  ['checkout -q -b idea', []],
+])('turns that are taken back one by one leave what the later one committed: %s', async (command, asides) => {
+  const git = (line: string) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...line.split(' ')], { cwd: folder, encoding: 'utf8', stdio: 'pipe' });
+  const commit = (file: string) => [put(file, file), git('add .'), git(`commit -qm ${file}`)];
+  [git('init -q -b main'), commit('a'), commit('b')];
+  const steps = [await step(() => git(command)), await step(() => commit('c'))];
+  const commits = git('rev-list --all').split('\n');
+  await back([steps[1]!]);
+  expect(await back([steps[0]!])).toMatchObject({ history: ['.'], stayed: [], lost: [], asides });
+  expect([readdirSync(folder), git('branch --show-current').trim(), git('fsck --no-dangling')]).toEqual([['.git', 'a', 'b'], 'main', '']);
+  expect(git('rev-list --all').split('\n')).toEqual(expect.arrayContaining(commits));
 });
 
 it('an undo leaves a repository whole that lists its branches in tables', async () => {
@@ -1064,6 +1104,22 @@ it('hundreds of photos that just went can all return, and make room after days',
   }
   await createContents(folder).tidy(went, new Set());
   expect(readdirSync(at('copies')).sort()).toEqual(['lately', 'now', 'today']);
+});
+
+it('second names that are wanted again while others are given up stay', async () => {
+  const contents = createContents(join(base, 'data'));
+  const files = Array.from({ length: 3000 }, (_, index) => {
+    put(`${index}`, 'x');
+    return [at(`${index}`), lookAt(at(`${index}`))!] as const;
+  });
+  await contents.name(files);
+  const tidying = contents.tidy(new Map(), new Set());
+  while (contents.linked.size) await new Promise((done) => setImmediate(done));
+  await contents.name(files);
+  await tidying;
+  expect(files.filter(([, look]) => contents.isHeld(look))).toHaveLength(files.length);
+  await contents.tidy(new Map(), new Set());
+  expect(readdirSync(join(base, 'data/links'))).toEqual([]);
 });
 
 onPosix.each([0, 0o444, 0o644])('what the agent did in a folder that it closed with rights %i is taken back', async (rights) => {
