@@ -172,6 +172,22 @@ test('what should show something shows it', async () => {
   }
 });
 
+test.each([
+  ['Search', ['/office.html to=results'], 'Office'],
+  ['2', ['/office.html to=page'], 'Office'],
+  ['Team', [], 'Team'],
+  ['Fold', [], 'Office'],
+])('"%s" works on a page that sends itself back, goes on by script or folds a frame away', async (words, sent, title) => {
+  const { tab, ref, leave } = await open('office');
+  const press: Command = { do: 'step', tab, step: { kind: 'click', ref: ref(words) }, ...leave };
+  const before = sites.received.length;
+  if (sent.length > 0) expect(await extension.run(press)).toEqual({ needs: { yes: words, mayHold: false } });
+  expect(sites.received.slice(before)).toEqual([]);
+  expect(await extension.run(sent.length > 0 ? { ...press, agreed: words } : press)).toHaveProperty('value');
+  expect(sites.received.slice(before)).toEqual(sent);
+  expect((await read(tab, leave)).title).toBe(title);
+});
+
 test('a yes is for the words that were read, and may hold unless they buy or send', async () => {
   const { tab, ref, leave } = await open('shop');
   const click = (words: string, more: object) => extension.run({ do: 'step', tab, step: { kind: 'click', ref: ref(words) }, ...leave, ...more });
