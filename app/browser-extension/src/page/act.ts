@@ -7,6 +7,7 @@ import { type Judgement, judgeEnter, judgePress, judgeText, NAMELESS, textIn } f
 import { MARK } from './mark';
 import { isSecret, withoutSecrets } from './private';
 import { PRESS } from './sign';
+import { soundsFinal, soundsLikeClosing } from './words';
 
 /** Thrown before anything was done: the person has to be asked about pressing this. */
 export class Final extends Error {
@@ -84,7 +85,8 @@ function press(element: HTMLElement, look: () => void): string | undefined {
   return note;
 }
 
-const SENT_MS = 100;
+/** Browsers send what a script hands in a little later. */
+const sent = () => new Promise((resolve) => setTimeout(resolve, 100));
 /** What a person's yes needs as it was: many pages disable a button while its form is sent. */
 const STATE = ['checked', 'disabled', 'value'] as const;
 
@@ -102,14 +104,18 @@ async function withoutSending(judged: Judgement, work: () => string | undefined)
   navigation.addEventListener('navigate', hold);
   try {
     const note = work();
-    await new Promise((resolve) => setTimeout(resolve, SENT_MS)); // browsers send what a script hands in a little later
+    await sent();
     if (!isHeld) return note;
+    // Pressed once more, as pages may remember for themselves what is ticked.
+    for (const { field, was } of fields) if (field.checked !== was[0]) field.click();
+    await sent();
   } finally {
     removeEventListener('submit', hold, true);
     navigation.removeEventListener('navigate', hold);
   }
   for (const { field, was } of fields) STATE.forEach((key, at) => void (field[key] !== was[at] && Object.assign(field, { [key]: was[at] })));
-  throw new Final(judged.name, judged.about ?? '', false);
+  const { name, about = '' } = judged;
+  throw new Final(name, about, !about && !soundsFinal(name) && !soundsLikeClosing(name));
 }
 
 function setValue(field: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement, value: string): void {
