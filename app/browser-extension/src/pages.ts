@@ -29,14 +29,10 @@ function pressForPage(type: string) {
 
 async function inFrames(target: chrome.scripting.InjectionTarget, request: PageRequest): Promise<{ frame: number; answer: PageAnswer }[]> {
   const run = async () => {
-    await chrome.scripting.executeScript({ target, files: ['page.js'], injectImmediately: true });
-    if (request.ask === 'step') await chrome.scripting.executeScript({ target, world: 'MAIN', func: pressForPage, args: [PRESS], injectImmediately: true });
-    const asking = chrome.scripting.executeScript({
-      target,
-      func: (asked: PageRequest) => globalThis.agentVantle!(asked),
-      args: [request],
-      injectImmediately: true,
-    });
+    const there = { target, injectImmediately: true };
+    await chrome.scripting.executeScript({ ...there, files: ['page.js'] });
+    if (request.ask === 'step') await chrome.scripting.executeScript({ ...there, world: 'MAIN', func: pressForPage, args: [PRESS] });
+    const asking = chrome.scripting.executeScript({ ...there, func: (asked: PageRequest) => globalThis.agentVantle!(asked), args: [request] });
     // A press may close the frame that it was made in.
     return asking.catch((error: Error) => (/was removed/.test(error.message) ? [] : Promise.reject(error)));
   };
