@@ -98,6 +98,7 @@ test.each([
       'Dorzuć',
       '+',
       'Róże 12%',
+      'Głosuję',
       '▲',
       'Przekazuj dalej',
       'Etap: Gotowe',

@@ -176,7 +176,7 @@ function judgeForm(form: HTMLFormElement, button: HTMLButtonElement | HTMLInputE
 
 function judgeByPage(element: Element, option: string): Judgement {
   const native = receiverOf(element);
-  const target = native ?? element.closest(OWN) ?? element;
+  const target = native ?? element;
   const hint = target.getAttribute('title') || target.parentElement?.getAttribute('title') || '';
   const name = seenName(target) || hint || NAMELESS;
   // What it is called for others may differ from what can be seen on it; either may give it away.
