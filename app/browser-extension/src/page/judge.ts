@@ -33,10 +33,7 @@ export interface Judgement {
 }
 
 /** What a page makes into a button or the like by itself. */
-const OWN = [
-  'button link tab option menuitem menuitemradio menuitemcheckbox checkbox radio switch slider treeitem gridcell'.split(' ').map((role) => `[role=${role}]`),
-  '[onclick], [tabindex="0"]',
-].join(', ');
+const OWN = '[role], [onclick], [tabindex="0"]';
 const NATIVE = 'a[href], area[href], button, input, select, textarea, details > summary, label';
 
 /** What the browser itself puts to work when the element is pressed. */
