@@ -66,7 +66,7 @@ test.each([
   ],
   ['hotel', ['Buchung abschließen', 'Buchung abschließen', 'Reise sichern', 'Zimmer nehmen', 'Weiter']],
   ['forum', ['✕', 'Voir', 'Signet', 'J’aime', '↑', '↓', 'Enregistrer', 'Mettre à la corbeille', 'Votre réponse', 'Répondre', 'Message', 'Pseudo']],
-  ['team', ['Close', 'OK', 'Approve', 'Price', 'Plan', 'Find', 'Find', 'Eve']],
+  ['team', ['Close', 'OK', 'Delete', 'Cancel', 'Cancel', 'Approve', 'Price', 'Plan', 'Find', 'Find', 'Eve']],
   ['bank', ['Siguiente', 'mail.localhost', 'Continuar', 'Continuar', 'Siguiente', 'Transferir']],
   [
     'market',
@@ -97,6 +97,8 @@ test.each([
       'Biorę zestaw',
       'Dorzuć',
       '+',
+      'Róże 12%',
+      'Głosuję',
       '▲',
       'Przekazuj dalej',
       'Etap: Gotowe',
@@ -136,6 +138,9 @@ test.each([
       'Sztuk: 2',
       'Dalej do kasy',
       'Stan sprawy: Gotowa',
+      'Na prezent',
+      'Kod',
+      'Zastosuj',
       'Zamknij',
       'Szukaj osób',
       'Kup lampę',
@@ -170,6 +175,22 @@ test('what should show something shows it', async () => {
     await extension.run({ do: 'step', tab, step: { kind: 'click', ref: ref(words!) }, ...leave });
     expect((await read(tab, leave)).lines.join()).toContain(`Here is ${shown}.`);
   }
+});
+
+test.each([
+  ['Search', ['/office.html to=results'], 'Office'],
+  ['2', ['/office.html to=page'], 'Office'],
+  ['Team', [], 'Team'],
+  ['Fold', [], 'Office'],
+])('"%s" works on a page that sends itself back, goes on by script or folds a frame away', async (words, sent, title) => {
+  const { tab, ref, leave } = await open('office');
+  const press: Command = { do: 'step', tab, step: { kind: 'click', ref: ref(words) }, ...leave };
+  const before = sites.received.length;
+  if (sent.length > 0) expect(await extension.run(press)).toEqual({ needs: { yes: words, mayHold: true } });
+  expect(sites.received.slice(before)).toEqual([]);
+  expect(await extension.run(sent.length > 0 ? { ...press, agreed: words } : press)).toHaveProperty('value');
+  expect(sites.received.slice(before)).toEqual(sent);
+  expect((await read(tab, leave)).title).toBe(title);
 });
 
 test('a yes is for the words that were read, and may hold unless they buy or send', async () => {

@@ -24,6 +24,8 @@ export function launchBrowser(home: string, extension: string): Promise<BrowserC
     headless: false,
     viewport: null,
     args,
+    // People's browsers keep the pages that are left, scripts and all.
+    ignoreDefaultArgs: ['--disable-back-forward-cache'],
     env: { ...process.env, HOME: home },
   });
 }

@@ -1,6 +1,6 @@
 /** Asks the script in a tab's page, and waits for pages to settle. */
 import type { PageAnswer, PageRequest } from './page/main';
-import { REF } from './page/sign';
+import { PRESS, REF } from './page/sign';
 import type { Leave, Needs, View } from './protocol';
 
 /** Nothing was done: the person has to be asked first. */
@@ -18,10 +18,23 @@ export const pause = (ms: number) => new Promise<void>((resolve) => void setTime
 
 const DIALOG = 'The page does not answer. It may show a message that only the person can close: ask them to look at the tab.';
 
+/** Runs among the page's own scripts: browsers follow "javascript:" links for no other. */
+function pressForPage(type: string) {
+  const press = (event: Event) => {
+    event.stopImmediatePropagation();
+    (event.composedPath()[0] as HTMLElement).click();
+  };
+  addEventListener(type, press, { capture: true, once: true });
+}
+
 async function inFrames(target: chrome.scripting.InjectionTarget, request: PageRequest): Promise<{ frame: number; answer: PageAnswer }[]> {
   const run = async () => {
-    await chrome.scripting.executeScript({ target, files: ['page.js'], injectImmediately: true });
-    return chrome.scripting.executeScript({ target, func: (asked: PageRequest) => globalThis.agentVantle!(asked), args: [request], injectImmediately: true });
+    const there = { target, injectImmediately: true };
+    await chrome.scripting.executeScript({ ...there, files: ['page.js'] });
+    if (request.ask === 'step') await chrome.scripting.executeScript({ ...there, world: 'MAIN', func: pressForPage, args: [PRESS] });
+    const asking = chrome.scripting.executeScript({ ...there, func: (asked: PageRequest) => globalThis.agentVantle!(asked), args: [request] });
+    // A press may close the frame that it was made in.
+    return asking.catch((error: Error) => (/was removed/.test(error.message) ? [] : Promise.reject(error)));
   };
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<never>((_resolve, reject) => {

@@ -6,6 +6,8 @@ import { elementOf, nameOf, shownText, tidy } from './elements';
 import { type Judgement, judgeEnter, judgePress, judgeText, NAMELESS, textIn } from './judge';
 import { MARK } from './mark';
 import { isSecret, withoutSecrets } from './private';
+import { PRESS } from './sign';
+import { soundsFinal, soundsLikeClosing } from './words';
 
 /** Thrown before anything was done: the person has to be asked about pressing this. */
 export class Final extends Error {
@@ -77,12 +79,16 @@ function press(element: HTMLElement, look: () => void): string | undefined {
   const link = element.closest('a');
   const target = link?.getAttribute('target');
   if (target) link!.target = '_self';
-  const note = withComplaints(() => element.click());
+  const runsScript = link?.protocol === 'javascript:';
+  const note = withComplaints(() => (runsScript ? element.dispatchEvent(new CustomEvent(PRESS, { bubbles: true, composed: true })) : element.click()));
   if (target) link!.target = target;
   return note;
 }
 
-const SENT_MS = 100;
+/** Browsers send what a script hands in a little later. */
+const sent = () => new Promise((resolve) => setTimeout(resolve, 100));
+/** What a person's yes needs as it was: many pages disable a button while its form is sent. */
+const STATE = ['checked', 'disabled', 'value'] as const;
 
 /** Some pages send a form at a tick, or from a list, by themselves. Unasked, none is sent that may change something. */
 async function withoutSending(judged: Judgement, work: () => string | undefined): Promise<string | undefined> {
@@ -93,19 +99,23 @@ async function withoutSending(judged: Judgement, work: () => string | undefined)
     event.preventDefault();
     event.stopImmediatePropagation();
   };
-  const ticks = [...document.querySelectorAll<HTMLInputElement>('input:is([type=checkbox], [type=radio])')].map((box) => ({ box, checked: box.checked }));
+  const fields = [...document.querySelectorAll<HTMLInputElement>('button, input, select')].map((field) => ({ field, was: STATE.map((key) => field[key]) }));
   addEventListener('submit', hold, true);
   navigation.addEventListener('navigate', hold);
   try {
     const note = work();
-    await new Promise((resolve) => setTimeout(resolve, SENT_MS)); // browsers send what a script hands in a little later
+    await sent();
     if (!isHeld) return note;
+    // Pressed once more, as pages may remember for themselves what is ticked.
+    for (const { field, was } of fields) if (field.checked !== was[0]) field.click();
+    await sent();
   } finally {
     removeEventListener('submit', hold, true);
     navigation.removeEventListener('navigate', hold);
   }
-  for (const { box, checked } of ticks) box.checked = checked;
-  throw new Final(judged.name, judged.about ?? '', false);
+  for (const { field, was } of fields) STATE.forEach((key, at) => void (field[key] !== was[at] && Object.assign(field, { [key]: was[at] })));
+  const { name, about = '' } = judged;
+  throw new Final(name, about, !about && !soundsFinal(name) && !soundsLikeClosing(name));
 }
 
 function setValue(field: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement, value: string): void {

@@ -1,6 +1,6 @@
 /** What a button or a choice does often shows only by what stands around it. */
 import { isSeen, nameOf, parentOf, seenName, shownText, tidy } from './elements';
-import { soundsFinal, soundsLikeApplying, soundsLikeBuying, soundsLikeClosing, soundsLikeFinding, soundsLikeSaving } from './words';
+import { soundsFinal, soundsLikeApplying, soundsLikeBuying, soundsLikeClosing, soundsLikeSaving } from './words';
 
 const TITLES = 'h1, h2, h3, h4, h5, h6, [role=heading]';
 const BUTTONS = 'button, [role=button], input[type=submit], input[type=button]';
@@ -27,7 +27,7 @@ function partOf(element: Element): Element | Document | ShadowRoot {
   const piece = pieceOf(element);
   if (piece !== document) return piece;
   let at = element;
-  while (at.parentElement && !at.parentElement.matches('html, body, main, body > *')) at = at.parentElement;
+  while (at.parentElement && !at.parentElement.matches('html, body, body > *')) at = at.parentElement;
   return at;
 }
 
@@ -41,6 +41,7 @@ function underSameTitle(element: Element, wanted: string, part: ParentNode = pie
 }
 
 const LISTS = 'select, [role=listbox], [role=combobox], [aria-haspopup=listbox]';
+const TEXT = 'input:is(:not([type]), [type=text], [type=search])';
 const BOXES = 'input[type=checkbox], [role=checkbox]';
 
 /** What is written changes nothing yet while a button below is still to send or to keep it. */
@@ -62,8 +63,9 @@ export function waitsForButton(choice: Element): boolean {
   return underSameTitle(choice, BUTTONS, partOf(choice)).some((next) => {
     if (next.closest('form') !== form || next.matches('[aria-haspopup], [aria-expanded]')) return false;
     const name = seenName(next);
-    // Beside a place of its own to search in, the button has nothing to do with the choice.
-    if (soundsLikeFinding(nameOf(next.previousElementSibling ?? next.ownerDocument.documentElement))) return false;
+    // Beside a place of its own to write in, the button has nothing to do with the choice.
+    const beside = next.previousElementSibling;
+    if (beside?.matches(`${TEXT}, :has(${TEXT})`) && !beside.contains(choice)) return false;
     // A box beside a button to buy with may put something into the basket by itself, and what has votes can be saved as well.
     return soundsLikeApplying(name) || (isBox ? soundsLikeSaving(name) : soundsLikeBuying(name) || (choice.matches(LISTS) && soundsLikeSaving(name)));
   });
@@ -100,6 +102,14 @@ export function isCounter(button: Element): boolean {
   const isNumber = (one: Node | undefined) => /^\s*\d{1,3}\s*$/.test(one instanceof HTMLInputElement ? one.value : (one?.textContent ?? ''));
   return [1, -1].some((side) => isNumber(row[at + side]) && (row[at + 2 * side] as Element | undefined)?.matches?.(BUTTONS));
 }
+
+/** A row or card that is pressed as a whole opens what it tells of: a command has one name, and a line below it at most. */
+export const isEntry = (element: Element): boolean =>
+  !element.matches(`a, ${BUTTONS}, [role]:not([role=row], [role=listitem])`) &&
+  !element.closest(CLOSED) &&
+  shownText(element)
+    .split(/[\n\t]+/)
+    .filter((line) => /^\s*\p{L}/u.test(line)).length > 2;
 
 /** What is written in it, without its buttons. */
 function textsIn(part: Element): Text[] {

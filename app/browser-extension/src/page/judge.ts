@@ -1,13 +1,13 @@
 /** Which presses need the person's word. Unasked runs only what is harmless by what it is in the page: all else may send, buy or delete. */
 import { actsWhenOpened } from '../addresses';
-import { closesOnly, defaultButton, isAboveTable, isCounted, isCounter, isSubmit, listOf, matterOf, ROWS, textWaits, waitsForButton } from './around';
+import { closesOnly, defaultButton, isAboveTable, isCounted, isCounter, isEntry, isSubmit, listOf, matterOf, ROWS, textWaits, waitsForButton } from './around';
 import { isSeen, nameOf, parentOf, seenName, shownText } from './elements';
 import { isSecret } from './private';
 import {
   isCross,
   isLanguage,
   linkSoundsFinal,
-  refusesCookies,
+  refuses,
   soundsFinal,
   soundsHarmless,
   soundsLikeBuying,
@@ -33,10 +33,7 @@ export interface Judgement {
 }
 
 /** What a page makes into a button or the like by itself. */
-const OWN = [
-  'button link tab option menuitem menuitemradio menuitemcheckbox checkbox radio switch slider treeitem gridcell'.split(' ').map((role) => `[role=${role}]`),
-  '[onclick], [tabindex="0"]',
-].join(', ');
+const OWN = '[role], [onclick], [tabindex="0"]';
 const NATIVE = 'a[href], area[href], button, input, select, textarea, details > summary, label';
 
 /** What the browser itself puts to work when the element is pressed. */
@@ -88,7 +85,7 @@ function isAmongFilters(field: Element): boolean {
   // A "filter" with switches or whole sentences, or where nothing is found, sorts the person's mail or blocks their calls.
   if (field.matches('[role=switch]') || nameOf(field).length > LONGEST_TITLE || !document.querySelector(RESULTS)) return false;
   for (let at: Element | null = field, steps = 0; at && steps <= NEAR && !at.matches('html, body, main, article, form[method=post i]'); at = parentOf(at)) {
-    const heading = at.querySelector(':scope > :is(h1, h2, h3, h4, h5, h6, legend)')?.textContent ?? '';
+    const heading = at.querySelector(':scope > :is(h1, h2, h3, h4, h5, h6, legend, :is(b, strong):first-child)')?.textContent ?? '';
     const names = `${at.getAttribute('class') ?? ''} ${at.id}`.replace(/(?<=[a-z])(?=[A-Z])/g, '-');
     const isNamed =
       FINDING.test(names) || [at.getAttribute('aria-label') ?? '', heading].some((title) => title.trim().length <= LONGEST_TITLE && soundsLikeFinding(title));
@@ -124,6 +121,9 @@ function isHarmlessByName(button: Element, name: string, said: string[]): boolea
 }
 
 const SIZE = /^(?:\d{1,3}|\d?X{0,3}[SL]|M)$/;
+
+/** Browsers only close the dialog that such a form stands in. */
+const UNSENT = '[formmethod=dialog i], form[method=dialog i] :not([formmethod])';
 
 /** The page would ask whether they are sure. */
 const DOUBTED = '[data-confirm], [data-turbo-confirm], [onclick*="confirm("]';
@@ -173,7 +173,7 @@ function judgeForm(form: HTMLFormElement, button: HTMLButtonElement | HTMLInputE
 
 function judgeByPage(element: Element, option: string): Judgement {
   const native = receiverOf(element);
-  const target = native ?? element.closest(OWN) ?? element;
+  const target = native ?? element;
   const hint = target.getAttribute('title') || target.parentElement?.getAttribute('title') || '';
   const name = seenName(target) || hint || NAMELESS;
   // What it is called for others may differ from what can be seen on it; either may give it away.
@@ -190,7 +190,7 @@ function judgeByPage(element: Element, option: string): Judgement {
     const place = document.getElementById(native.getAttribute('href')!.slice(1));
     if ((hasFile || place) && !soundsFinal(all) && !soundsLikeBuying(all)) return { name, asks: 'never' };
   }
-  if (native && isSubmit(native) && native.form) return judgeForm(native.form, native, name, all);
+  if (native && isSubmit(native) && native.form && !native.matches(UNSENT)) return judgeForm(native.form, native, name, all);
   if (target.matches(`select, ${TICKS}, ${OPTIONS}`)) return judgeChoice(target, name, option, all);
   const isField =
     native instanceof HTMLTextAreaElement || (native instanceof HTMLInputElement && !['submit', 'button', 'image', 'reset'].includes(native.type));
@@ -202,6 +202,7 @@ function judgeByPage(element: Element, option: string): Judgement {
   if (soundsFinal(all)) return { name, asks: 'always' };
   const isHarmless =
     target.matches(READING) ||
+    isEntry(target) ||
     (target.matches('[aria-pressed]') && isAmongFilters(target)) ||
     (SIZE.test(name) && waitsForButton(target)) ||
     isHarmlessByName(target, name, said);
@@ -213,7 +214,7 @@ export function judgePress(element: Element, option = ''): Judgement {
   const judged = judgeByPage(element, option);
   if (judged.asks === 'never') return judged;
   const { about, isAnswer } = matterOf(element);
-  if (isAnswer && refusesCookies(judged.name, about)) return { name: judged.name, asks: 'never' };
+  if (isAnswer && refuses(judged.name, about)) return { name: judged.name, asks: 'never' };
   // "OK" means something else below the next question.
   return { ...judged, about, asks: isAnswer ? 'always' : judged.asks };
 }

@@ -90,9 +90,12 @@ async function answer(request: PageRequest): Promise<PageAnswer> {
   }
 }
 
+/** A page that is left may be kept as it stands, for the way back: it would answer only then. */
+const left = () => new Promise<PageAnswer>((resolve) => addEventListener('pagehide', () => resolve({}), { once: true }));
+
 async function respond(request: PageRequest): Promise<PageAnswer> {
   try {
-    return await answer(request);
+    return await Promise.race([answer(request), left()]);
   } catch (error) {
     if (error instanceof Elsewhere) return { site: error.message };
     return error instanceof Final ? { yes: error.message, about: error.about, mayHold: error.mayHold } : { error: (error as Error).message };

@@ -56,7 +56,7 @@ const HARMLESS = new RegExp(`^(?:(?:${HARMLESS_WORDS})(?: ?\\(?\\d{1,5}\\)?)?|\\
 /** Names of several words that are all among these, one of them a thing to look at, only show more of the page. */
 const SHOWING = new Set(
   [
-    'show view see load read go',
+    'show view see load read go back',
     'anzeigen ansehen zeigen laden lesen gehen zur zum voir afficher charger lire aller',
     'ver mostrar cargar leer ir exibir carregar ler vedi mostra visualizza carica leggi vai',
     'pokaż zobacz załaduj czytaj przejdź idź gör göster görüntüle yükle oku git',
@@ -64,10 +64,10 @@ const SHOWING = new Set(
   ].flatMap((words) => words.split(' ')),
 );
 /** With these first it tells for whom. */
-const LINKING = new Set('to the of à la les des de a el los las para alla do na на к إلى من पर'.split(' '));
+const LINKING = new Set('to the of new à la les des de a el los las para alla do na на к إلى من पर'.split(' '));
 const SHOWN = new Set(
   [
-    'more less all details results reviews comments replies answers products photos next previous first last page',
+    'more less all details results reviews comments replies answers posts products photos next previous first last page',
     'mehr weitere weniger alle ergebnisse treffer bewertungen kommentare beiträge produkte fotos bilder nächste nächsten vorherige vorherigen letzte letzten erste ersten seite',
     'plus moins tout tous toutes détails résultats avis commentaires réponses produits suite suivante précédente première dernière',
     'más menos todo todos todas detalles resultados opiniones reseñas comentarios respuestas productos siguiente anterior primera última página',
@@ -104,7 +104,13 @@ export const isLanguage = (name: string): boolean => TONGUES.has(name.replace(/\
 const COOKIES = /^\D*(?:cookie|çerez|куки|ملفات تعريف الارتباط|कुकी|クッキー|쿠키)/i;
 const REFUSING =
   /reject|declin|refus|n[eé]ces|essential|ablehn|notwendig|erforderlich|sans acc|rechaz|rejeit|recus|redde|gerekli|отклон|необход|رفض|ضروري|अस्वीकार|आवश्यक|拒否|必[要須]|거부|필수/i;
-export const refusesCookies = (name: string, about: string): boolean => COOKIES.test(about) && REFUSING.test(name);
+const NO =
+  /^(?:no|cancel|non|annuler|cancelar|não|nein|abbrechen|annulla|nie|anuluj|hayır|iptal|нет|отмена|لا|إلغاء|नहीं|रद्द करें|いいえ|キャンセル|아니요|취소)$/iu;
+/** Whether everything stays as it is: without cookies, or with what would be deleted. Below "Cancel the order?" a "Cancel" does that. */
+export function refuses(name: string, about: string): boolean {
+  const question = /[^.!?]*[?؟？]/.exec(about)?.[0].toLowerCase() ?? '';
+  return COOKIES.test(about) ? REFUSING.test(name) : NO.test(name) && ENDS.test(question) && !question.split(/\P{L}+/u).includes(name.toLowerCase());
+}
 
 /** More of the same, or a search, whatever for. */
 const MORE =
