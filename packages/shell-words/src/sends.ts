@@ -35,7 +35,7 @@ const gh: Rule = (args) => !onlyLooks(args) && !told(OWN_REQUEST)(args) && !told
 
 export const SENDERS: Record<string, Rule> = {
   curl: (args, input) => elsewhere(curl)(args, input) || deletesAll(args),
-  wget: elsewhere(told(/ --(?:body|method|post)|\uE000/)),
+  wget: elsewhere((args) => args.some(isUnknown) || told(/ --(?:body|method|post)/)(args)),
   'invoke-restmethod invoke-webrequest irm iwr': elsewhere(told(/ -(?:body|form|infile|method (?!get))/i)),
   'http https xh xhs': elsewhere(http),
   // "-z" only looks whether somebody answers. Others call an address a thousand times.
